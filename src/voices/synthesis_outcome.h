@@ -1,0 +1,31 @@
+// What every way of speaking a subtitle file hands back, whoever spoke it.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+// Percent from 0 to 100 and a text for the user. Called on the thread that speaks.
+using SynthesisProgress = std::function<void(int percent, std::string_view text)>;
+
+// A cue that has no sound, or not all of it.
+struct DroppedCue {
+    int index = 0; // its place in the subtitle file, from 1
+    std::string reason;
+};
+JsonRecord to_json(const DroppedCue& cue);
+
+struct SynthesisOutcome {
+    std::filesystem::path audio_path;
+    std::vector<DroppedCue> dropped_cues;
+    std::optional<std::filesystem::path> adjusted_srt_path; // the cues at the times when they are heard
+};
+
+// One short text for logs and messages, which names the first three reasons.
+std::string summarize_unvoiced_cues(std::span<const DroppedCue> dropped);
