@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
-#include <vector>
+#include <map>
 
 #include <brotli/encode.h>
 
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/json.h"
 
 namespace {
 
@@ -46,6 +47,18 @@ std::string inline_script_hashes(std::string_view page)
     return hashes;
 }
 
+// All languages as one file, for who asks for "/i18n/translations.json".
+std::string joined_texts(const fs::path& folder)
+{
+    Json languages = Json::object();
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+        Json texts = read_json_file(entry.path()).value();
+        texts.erase("");
+        languages[entry.path().stem()] = std::move(texts);
+    }
+    return json_text(languages);
+}
+
 }
 
 int main(int count, char** arguments)
@@ -55,19 +68,16 @@ int main(int count, char** arguments)
     fs::path folder = arguments[1], source = arguments[2];
     fs::path packed = fs::path(source).replace_extension(".bin");
 
-    std::vector<fs::path> files;
+    std::map<std::string, std::string> files; // by address
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder))
         if (entry.is_regular_file())
-            files.push_back(entry.path());
-    std::ranges::sort(files, {}, [&](const fs::path& file) {
-        return "/" + file.lexically_relative(folder).generic_string();
-    });
+            files["/" + entry.path().lexically_relative(folder).generic_string()] =
+                read_file(entry.path()).value();
+    files["/i18n/translations.json"] = joined_texts(folder / "i18n");
 
     std::string rows, streams, script_hashes;
-    for (const fs::path& file : files) {
-        std::string bytes = read_file(file).value();
+    for (const auto& [key, bytes] : files) {
         std::string stream = compressed(bytes);
-        std::string key = "/" + file.lexically_relative(folder).generic_string();
         rows += fmt::format("    {{\"{}\", {}, {}, {}, \"{}\"}},\n", key, streams.size(), stream.size(),
                             bytes.size(), key.ends_with(".html") ? inline_script_hashes(bytes) : "");
         if (key.ends_with(".js"))

@@ -3,6 +3,7 @@
 //     const page = await openPages({ answers: { get_project: () => ({ id: "p1" }) }, path: "/settings" });
 //     page.run("displayError('[ERR_NETWORK] x')");   evaluates among the pages' own globals
 //     page.calls                                      what the pages have asked for: [command, arguments]
+const assert = require("node:assert/strict");
 const fs = require("node:fs");
 const path = require("node:path");
 const { afterEach } = require("node:test");
@@ -26,8 +27,12 @@ const STANDARD_ANSWERS = {
 };
 
 const opened = [];
+const unknownTexts = new Set(); // what t() was asked for and no dictionary has
 afterEach(() => {
     for (const window of opened.splice(0)) window.close(); // with its timers
+    const unknown = [...unknownTexts];
+    unknownTexts.clear();
+    assert.deepEqual(unknown, [], 'Each of these needs tools/texts "English wording" "中文"');
 });
 
 // A failing command throws its error text.
@@ -68,11 +73,17 @@ async function openPages({ answers = {}, path: route = "/about", isBrowser = fal
         const name = script.getAttribute("src");
         vm.runInContext(readPageFile(name), context, { filename: name });
     }
+    const translate = run("t");
+    window.t = (key) => {
+        if (key && run("I18N")._loaded && !run("hasText")(key)) unknownTexts.add(key);
+        return translate(key);
+    };
     const page = {
         window,
         document: window.document,
         calls,
         run,
+        unknownTexts,
         emit: (event, payload) => listeners[event]?.forEach((handler) => handler({ payload })),
         settle: (milliseconds = 20) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
         async open(address) {

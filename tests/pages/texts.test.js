@@ -4,10 +4,17 @@ const path = require("node:path");
 const { test } = require("node:test");
 const { openPages, readPageFile, ROOT } = require("./pages.js");
 
-const languages = JSON.parse(readPageFile("i18n/translations.json"));
+const languages = Object.fromEntries(
+    fs.readdirSync(path.join(ROOT, "i18n")).map((name) => {
+        const { "": nothing, ...texts } = JSON.parse(readPageFile(`i18n/${name}`));
+        return [path.basename(name, ".json"), texts];
+    }),
+);
 const slots = (text) => (text.match(/\{\w+\}/g) ?? []).sort().join();
 
-test("Every language has every text, with the same places for values", () => {
+test("Every language has every text, with the same places for values", async () => {
+    const page = await openPages();
+    assert.deepEqual([...page.run("TRANSLATED")].sort(), Object.keys(languages).sort());
     const english = Object.keys(languages.en);
     for (const [language, texts] of Object.entries(languages)) {
         assert.deepEqual(Object.keys(texts).sort(), english.sort(), language);
@@ -44,4 +51,5 @@ test("The language is the user's, and switches while the program runs", async ()
     });
     assert.equal(page.run("tf")("File {0} of {1}", [3, 7]), "File 3 of 7");
     assert.equal(page.run("t")("no such text"), "no such text");
+    assert.ok(page.unknownTexts.delete("no such text")); // else every test fails at its end
 });

@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/json.h"
 #include "net/http.h"
 #include "settings/config.h"
 #include "shell/file_server.h"
@@ -22,7 +23,7 @@ TEST_CASE("The front-end's files live in the program")
              Case{"/projects/7", "/index.html", "text/html"}, // names no file
              Case{"/video-preview-window", "/video-preview-window.html", "text/html"},
              Case{"/js/api.js", "/js/api.js", "text/javascript"},
-             Case{"/i18n/translations.json", "/i18n/translations.json", "application/json"},
+             Case{"/i18n/zh.json", "/i18n/zh.json", "application/json"},
              Case{"/fonts/Inter-Bold.woff2", "/fonts/Inter-Bold.woff2", "application/font-woff"},
          }) {
         CAPTURE(path);
@@ -32,6 +33,13 @@ TEST_CASE("The front-end's files live in the program")
         CHECK(reply->body == read_file(fs::path(LUMASTRA_PAGES) / (key + 1)).value());
         CHECK(reply->policy.empty() == !std::string_view(key).ends_with(".html"));
     }
+}
+
+TEST_CASE("All languages can be had as one file")
+{
+    Json languages = parse_json(page_file("/i18n/translations.json").value()).value();
+    CHECK(languages["zh"]["Settings"] == "设置");
+    CHECK(languages["en"].size() == languages["zh"].size());
 }
 
 TEST_CASE("A page's policy names its inline scripts")

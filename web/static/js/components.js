@@ -350,7 +350,7 @@ function displayError(error, fallback) {
 
 function translatedError(error) {
     const code = errorCodeOf(error);
-    if (!code || t(code) === code) return null;
+    if (!code || !hasText(code)) return null;
     const text = tf(code, error?.error_params ?? []);
     return /\{\d+\}/.test(text) ? null : text;
 }

@@ -56,6 +56,6 @@ function developmentServiceError(response, text) {
         return Object.assign(new Error(answer.error ?? answer.detail ?? answer.message ?? text), found);
     }
     const { success, error_code, message_code, error, ...context } = answer;
-    const message = t(code) === code ? t("An error occurred, please try again") : t(code);
+    const message = t(hasText(code) ? code : "An error occurred, please try again");
     return Object.assign(new Error(message), found, { error_code: code, context });
 }

@@ -27,12 +27,12 @@ const LANGUAGES = {
     el: "Ελληνικά",
     tr: "Türkçe",
 };
+const TRANSLATED = ["en", "zh"]; // those that have a file in i18n/
 
 const I18N = {
     _lang: "en",
     _dict: null,
     _loaded: false,
-    _translated: ["en"],
 
     async init(lang) {
         this._lang =
@@ -48,9 +48,9 @@ const I18N = {
         return this._lang;
     },
 
-    // The languages that the dictionary holds, as [code, name].
+    // The languages that the interface speaks, as [code, name].
     choices() {
-        return Object.entries(LANGUAGES).filter(([code]) => this._translated.includes(code));
+        return Object.entries(LANGUAGES).filter(([code]) => TRANSLATED.includes(code));
     },
 
     async setLang(lang) {
@@ -88,16 +88,15 @@ const I18N = {
 
     async _load() {
         const lang = this._lang;
-        let languages = {};
+        const file = [lang, lang.split("-")[0]].find((code) => TRANSLATED.includes(code)) ?? "en";
+        let texts = {};
         try {
-            const response = await fetch(api.staticUrl("/i18n/translations.json"));
-            languages = await response.json();
+            texts = await (await fetch(api.staticUrl(`/i18n/${file}.json`))).json();
         } catch (error) {
             console.warn("[I18N] The dictionary could not be read:", error.message);
         }
         if (lang !== this._lang) return; // switched again meanwhile
-        this._translated = Object.keys(languages);
-        this._dict = languages[lang] ?? languages[lang.split("-")[0]] ?? languages.en ?? {};
+        this._dict = texts;
         this._loaded = true;
         document.documentElement.lang = lang;
         this.translateDOM();
@@ -107,6 +106,11 @@ window.I18N = I18N;
 
 function t(key) {
     return I18N._dict?.[key] ?? key;
+}
+
+// For keys from elsewhere, such as the codes of errors.
+function hasText(key) {
+    return I18N._dict?.[key] !== undefined;
 }
 
 function tf(key, params) {
