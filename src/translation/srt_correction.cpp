@@ -1,4 +1,4 @@
-#include "subtitles/srt_correction.h"
+#include "translation/srt_correction.h"
 
 #include <algorithm>
 #include <cmath>
