@@ -1,18 +1,16 @@
 #include "voices/moss/moss.h"
 
 #include <cmath>
-#include <functional>
 #include <numbers>
-#include <thread>
 
 #include <doctest/doctest.h>
 
-#include "base/log.h"
 #include "base/text.h"
 #include "media/wav.h"
 #include "support/temporary_folder.h"
 #include "voices/moss/synthesis.h"
 #include "voices/moss_model.h"
+#include "voices/synthesis.h"
 
 namespace {
 
@@ -141,4 +139,31 @@ TEST_CASE("a text is spoken at the pitch of the reference")
     CHECK(model->clone_voice(folder / "none.mp3", "de", {}).error() ==
           "ffmpeg conversion failed for " + (folder / "none.mp3").string());
     CHECK_FALSE(model->clone_voice(folder / "none.wav", "de", {}));
+}
+
+TEST_CASE("a subtitle file becomes clips, a track and subtitles with the times heard")
+{
+    TemporaryFolder folder;
+    fs::create_directories(folder / "srt");
+    fs::create_directories(folder / "voice");
+    write_tone(folder / "voice/vocals.wav", 300, 0.5, 16000, 1);
+    const std::string long_text = "the end of the tale is in the station. ";
+    REQUIRE(write_file(folder / "srt/target.srt", "1\n00:00:01,000 --> 00:00:03,000\nHello <i>world</i>\n\n"
+                                                  "2\n00:00:04,000 --> 00:00:05,000\n\u266A\n\n"
+                                                  "3\n00:00:06,000 --> 00:00:20,000\n" +
+                                                      long_text + long_text + long_text + long_text + "\n"));
+    SynthesisRequest request{.subtitles = folder / "srt/target.srt",
+                             .output = folder / "voice/target.wav",
+                             .model_folder = tiny_model(),
+                             .clip_folder = folder / "voice/clips",
+                             .language = "en"};
+    Result<SynthesisOutcome> outcome = synthesize_srt(MOSS_ENGINE, request);
+    REQUIRE_MESSAGE(outcome, outcome.error());
+    CHECK(outcome->adjusted_srt_path == folder / "srt/target_adjusted.srt");
+    CHECK(outcome->dropped_cues.size() == 1); // notes are not spoken
+    CHECK(path_exists(folder / "voice/clips/clip_0003.wav"));
+    const std::string track = read_file(outcome->audio_path).value();
+    REQUIRE(synthesize_srt(MOSS_ENGINE, request));
+    CHECK(read_file(outcome->audio_path) == track);
+    CHECK(release_engine(MOSS_ENGINE));
 }
