@@ -1,5 +1,6 @@
 #include "app/background_work.h"
 
+#include "account/announcement.h"
 #include "account/client_log.h"
 #include "app/desktop_entry.h"
 #include "app/device_config.h"
@@ -21,6 +22,7 @@ void start_background_work(WindowShell& shell, const std::filesystem::path& prog
         {"app-start", [](std::stop_token) { send_app_event("app_start"); }},
         {"pipeline-events", forward_pipeline_events},
         {"cuda-setup", setup_cuda_runtime},
+        {"announcement", check_announcement_at_start},
         {"config-bridge", [](std::stop_token) { write_config_bridge(); }},
         {"desktop-entry", [program](std::stop_token) { register_desktop_entry(program); }},
         {"recovery", [](std::stop_token) { recover_stale_projects(pipeline_runs()); }},

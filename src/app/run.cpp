@@ -111,6 +111,7 @@ int run(const std::vector<std::string>& arguments)
         fmt::print(stderr, "{}\n", shell.error());
         return 1;
     }
+    log_info("lumastra_lib::performance", "[PerfMon] Performance monitoring initialized");
     open_project_store();
     fetch_held_back_data();
     Dispatcher dispatcher(all_commands(), **shell);

@@ -1,3 +1,4 @@
+#include "account/announcement.h"
 #include "account/auth.h"
 #include "account/avatar.h"
 #include "account/client_log.h"
@@ -31,5 +32,11 @@ std::vector<Command> account_commands()
         command("logout", Runs::Task, {}, logout),
         command("send_client_log", Runs::Task, {"operation", "success", "details", "errorMessage"},
                 send_client_log),
+
+        command("get_announcement", Runs::Task, {"language"}, get_announcement),
+        command("check_and_update_announcement", Runs::Task, {"token", "language"},
+                [](const CallContext& call, const std::string& token, const std::string& language) {
+                    return check_and_update_announcement(token, language, call.stop);
+                }),
     };
 }

@@ -1,10 +1,15 @@
 #include "base/error_text.h"
+#include "base/events.h"
 #include "base/files.h"
+#include "base/log.h"
+#include "base/tasks.h"
 #include "commands/tables.h"
 #include "diagnostics/crash_reports.h"
 #include "diagnostics/program_facts.h"
 #include "media/probe.h"
 #include "shell/page_resources.h"
+#include "shell/window_shell.h"
+#include "updates/updater.h"
 
 namespace {
 
@@ -21,6 +26,17 @@ std::optional<JsonRecord> pending_crash_report()
     return report ? std::optional(to_json(*report)) : std::nullopt;
 }
 
+Result<> install_update_and_restart(const CallContext& call)
+{
+    constexpr const char* LOG = "lumastra_lib::services::updater";
+    TRY(updater().download_and_install_update(call.stop));
+    emit_event("update-restarting", nullptr);
+    wait_for(call.stop, std::chrono::seconds(2)); // long enough to read why the window goes
+    log_info(LOG, "[Updater] Restarting application...");
+    call.shell.request_exit(RESTART_EXIT_CODE);
+    return {};
+}
+
 }
 
 std::vector<Command> system_commands()
@@ -35,5 +51,10 @@ std::vector<Command> system_commands()
         command("read_audio_as_data_url", Runs::Inline, {"filePath"}, read_audio_as_data_url),
         command("list_system_fonts", Runs::Inline, {}, list_system_fonts),
         command("get_avatar_presets", Runs::Inline, {}, get_avatar_presets),
+
+        command("check_for_updates", Runs::Task, {},
+                [](const CallContext& call) { return updater().check_for_updates(call.stop); }),
+        command("get_update_state", Runs::Task, {}, [] { return updater().get_update_state(); }),
+        command("download_and_install_update", Runs::Task, {}, install_update_and_restart),
     };
 }

@@ -20,15 +20,12 @@ const STILL_TO_COME = new Set([
     "batch_start",
     "bytedance_preview",
     "bytedance_voices",
-    "check_for_updates",
-    "download_and_install_update",
     "download_system_role_audio",
     "editor_generate_clip",
     "editor_load_srt",
     "editor_preload_tts",
     "editor_release_tts",
     "editor_save_srt",
-    "get_announcement",
     "translate_srt",
 ]);
 

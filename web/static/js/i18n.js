@@ -79,8 +79,7 @@ const I18N = {
 
     async _configuredLang() {
         try {
-            const { default_system_language: lang } = await api.get("/system/config");
-            return typeof lang === "string" ? lang : null;
+            return (await api.get("/system/config")).default_system_language;
         } catch (error) {
             console.warn("[I18N] The configuration could not be read:", error.message);
             return null;

@@ -1,8 +1,10 @@
 // What this program is: version, build, the links to its terms.
 
 function renderAbout() {
+    showNav();
+    setPageName(t("About"));
     const row = (name, label) => `<tr><th>${t(label)}</th><td data-about="${name}">--</td></tr>`;
-    const { root } = showPage(`
+    document.getElementById("app").innerHTML = `
         <div class="page about-page">
             ${settingsBackLink()}
             <section class="card">
@@ -27,9 +29,9 @@ function renderAbout() {
                 </table>
                 <div id="performance" hidden></div>
             </section>
-        </div>`);
-    fillVersion(root);
-    if (host.present()) showPerformance(root.querySelector("#performance"));
+        </div>`;
+    fillVersion();
+    if (host.present()) showPerformance();
 }
 
 function settingsBackLink() {
@@ -43,21 +45,22 @@ function renderingEngine() {
     return agent.includes("AppleWebKit") ? "WebKit" : t("Unknown");
 }
 
-async function fillVersion(root) {
-    const cell = (name) => root.querySelector(`[data-about="${name}"]`);
+async function fillVersion() {
+    const cell = (name) => document.querySelector(`[data-about="${name}"]`);
     try {
         const facts = await api.get("/system/about/version");
+        if (!cell("headline")) return; // left meanwhile
         cell("headline").textContent = `${t("Version")} ${facts.version}`;
         for (const name of ["copyright", "app_name", "version", "git_commit", "build_time", "platform"]) {
             cell(name).textContent = facts[name] || "--";
         }
     } catch (error) {
         console.warn("[About] No version:", error.message);
-        cell("headline").textContent = t("Load failed");
+        if (cell("headline")) cell("headline").textContent = t("Load failed");
     }
 }
 
-async function showPerformance(place) {
+async function showPerformance() {
     try {
         const { memory_mb, cpu_percent, uptime_secs } = await host.invoke("get_performance_metrics_command");
         const rows = [
@@ -66,7 +69,8 @@ async function showPerformance(place) {
             ["CPU Usage", cpu_percent > 0 && `${cpu_percent.toFixed(1)}%`],
             ["Uptime", formatUptime(uptime_secs)],
         ].filter(([, value]) => value);
-        if (rows.length === 0) return;
+        const place = document.getElementById("performance");
+        if (!place || rows.length === 0) return;
         place.innerHTML = `
             <h3 class="card__title">${t("Performance")}</h3>
             <table class="data-table">

@@ -42,7 +42,9 @@ const VOICE_FILTERS = {
 };
 
 async function renderCustomVoice() {
-    await whileOpen(loadVoiceFilters());
+    stopVoicePreview();
+    await loadVoiceFilters();
+    if (router.path() !== "/custom-voice") return;
     const section = (id, title, tools, isOpen) => `
         <details class="card voice-section" id="${id}" ${isOpen ? "open" : ""}>
             <summary class="voice-section__header">
@@ -53,17 +55,17 @@ async function renderCustomVoice() {
             <div data-part="list"><div class="skeleton"></div></div>
         </details>`;
     const newVoice = `<a class="btn btn-primary btn-sm" href="#/custom-voice/new">+ ${t("New Voice Role")}</a>`;
-    const { root } = showPage(
-        `
+    const app = document.getElementById("app");
+    app.innerHTML = `
         <div class="page voices-page">
             ${section("customVoices", "Custom Role", newVoice, false)}
             ${section("systemVoices", "System Role", "", true)}
             ${section("cloudVoices", "ByteDance Online Voices", "", true)}
-        </div>`,
-        { actions: VOICE_ACTIONS },
-    );
+        </div>`;
+    const page = app.firstElementChild;
     voiceSection("cloudVoices").hidden = true; // until there are any
-    root.addEventListener("change", ({ target }) => changeVoiceFilter(target));
+    onActions(page, VOICE_ACTIONS);
+    page.addEventListener("change", ({ target }) => changeVoiceFilter(target));
     await loadVoiceLists();
 }
 
@@ -79,12 +81,14 @@ function drawVoiceSection(id, count, list) {
 
 async function loadVoiceLists() {
     try {
-        const { custom_voices: voices } = await whileOpen(api.get("/custom-voice/"));
-        await whileOpen(loadSystemRoles());
+        const { custom_voices: voices } = await api.get("/custom-voice/");
+        await loadSystemRoles();
+        if (!voiceSection("customVoices")) return; // left meanwhile
         drawCustomVoices(voices ?? {});
         drawSystemVoices();
     } catch (error) {
         showError(displayError(error, t("Load failed")), "voice", { level: "modal", error });
+        if (!voiceSection("customVoices")) return;
         drawVoiceSection("customVoices", 0, `<p class="text-error">${escapeHtml(displayError(error, t("Load failed")))}</p>`);
         drawVoiceSection("systemVoices", 0, "");
         return;
@@ -246,12 +250,12 @@ function voiceItem(name, button, note = "") {
 async function loadCloudVoices() {
     if (!api.token) return; // the service knows only its own users
     try {
-        voiceLists.cloud ??= (await whileOpen(api.get("/tts/bytedance-voices"))).voices ?? [];
+        voiceLists.cloud ??= (await api.get("/tts/bytedance-voices")).voices ?? [];
     } catch (error) {
         console.warn("[CustomVoice] No online voices:", error.message);
         return;
     }
-    drawCloudVoices();
+    if (voiceSection("cloudVoices")) drawCloudVoices();
 }
 
 function drawCloudVoices() {

@@ -31,9 +31,11 @@ function renderPrivacy() {
 }
 
 function renderLegalPage(title, sections) {
+    showNav();
+    setPageName(t(title));
     const words = (content) =>
         Array.isArray(content) ? `<ul>${content.map((text) => `<li>${t(text)}</li>`).join("")}</ul>` : `<p>${t(content)}</p>`;
-    showPage(`
+    document.getElementById("app").innerHTML = `
         <div class="page legal-page">
             ${settingsBackLink()}
             <article class="card selectable">
@@ -41,5 +43,5 @@ function renderLegalPage(title, sections) {
                 <p class="text-muted">${t("Effective Date: January 1, 2026")}</p>
                 ${sections.map(([heading, content]) => `<section><h3>${t(heading)}</h3>${words(content)}</section>`).join("")}
             </article>
-        </div>`);
+        </div>`;
 }

@@ -1,10 +1,9 @@
 // A new account. Registering does not sign in.
 
 function renderRegister() {
-    showAccountPage(
-        `
+    const page = showAccountPage(`
         <h2 class="page-title">${t("Create Account")}</h2>
-        <form id="registerForm" data-action="register" novalidate>
+        <form id="registerForm" novalidate>
             ${accountField({ id: "regNickname", label: "Nickname", attributes: 'maxlength="30" autocomplete="nickname"' })}
             ${accountField({
                 id: "regEmail",
@@ -32,11 +31,10 @@ function renderRegister() {
             })}
             <button type="submit" class="btn btn-primary btn-lg" id="regBtn">${t("Register")}</button>
         </form>
-        <p>${t("Already have an account?")} <a class="link" href="#/login">${t("Login")}</a></p>`,
-        { register: handleRegister, sendCode: handleSendCode },
-        renderRegister,
-    );
+        <p>${t("Already have an account?")} <a class="link" href="#/login">${t("Login")}</a></p>`);
+    page.querySelector("form").addEventListener("submit", handleRegister);
     document.getElementById("regPassword").addEventListener("input", updatePasswordStrength);
+    onActions(page, { reveal: revealPassword, sendCode: handleSendCode });
     document.getElementById("regNickname").focus();
 }
 
@@ -58,7 +56,8 @@ function updatePasswordStrength() {
     document.getElementById("strengthLabel").textContent = t(STRENGTH_LABELS[strength]);
 }
 
-async function handleRegister() {
+async function handleRegister(event) {
+    event.preventDefault();
     const value = (id) => document.getElementById(id).value;
     const isComplete = showFieldProblems({
         regEmail: emailProblem("regEmail"),

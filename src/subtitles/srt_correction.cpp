@@ -1,0 +1,94 @@
+#include "subtitles/srt_correction.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::services::srt_correction";
+constexpr std::size_t CONTEXT_PAIRS = 10;
+constexpr std::size_t CONTEXT_CHARACTERS = 80;
+
+struct CorrectionPair {
+    std::size_t place; // in the whole list, from 0
+    std::string original, corrected;
+};
+
+std::string shorten(const std::string& text)
+{
+    std::string_view start = first_characters(text, CONTEXT_CHARACTERS);
+    return start.size() == text.size() ? text : std::string(start) + "...";
+}
+
+// The latest corrections, so that names and terms stay the same from batch to batch.
+std::string context_lines(std::span<const CorrectionPair> pairs)
+{
+    std::string lines;
+    for (const CorrectionPair& pair : pairs.last(std::min(pairs.size(), CONTEXT_PAIRS)))
+        lines += fmt::format("{}[{}] \"{}\" → \"{}\"", lines.empty() ? "" : "\n", pair.place + 1,
+                             shorten(pair.original), shorten(pair.corrected));
+    return lines;
+}
+
+JsonRecord correct_request(std::span<const std::string> texts, std::string_view language,
+                           std::span<const CorrectionPair> pairs)
+{
+    JsonRecord request{{"action", "correct"}, {"texts", texts}, {"source_language", language}};
+    if (!pairs.empty())
+        request["context"] = context_lines(pairs);
+    return request;
+}
+
+}
+
+Result<CorrectedTexts> correct_subtitle_texts(const TranslationClient& client,
+                                              const std::vector<std::string>& texts,
+                                              std::string_view language,
+                                              const std::function<void(std::size_t, std::size_t)>& progress,
+                                              std::stop_token stop)
+{
+    CorrectedTexts corrected{texts};
+    if (texts.empty())
+        return corrected;
+    std::string language_name = language_display_name(language);
+    log_info(LOG, "[Correction] Starting LLM correction: {} subtitles, source={}, batch_size={}",
+             texts.size(), language_name, client.batch_size);
+
+    std::vector<CorrectionPair> pairs;
+    for (std::size_t first = 0; first < texts.size(); first += client.batch_size) {
+        auto batch = std::span(texts).subspan(first, std::min(client.batch_size, texts.size() - first));
+        auto report = [&](double fraction, std::string_view) {
+            auto part = saturate<std::size_t>(std::ceil(fraction * static_cast<double>(batch.size())));
+            if (progress)
+                progress(first + std::min(part, batch.size()), texts.size());
+        };
+        auto result = run_service_task_with_retries(
+            client, CORRECTION_TASK, correct_request(batch, language_name, pairs), report, stop);
+        if (stop.stop_requested())
+            return failure("cancelled");
+        const TaskResult found = result.value_or(TaskResult{});
+        std::size_t missing = 0;
+        for (std::size_t place = first; place < first + batch.size(); ++place) {
+            auto text = found.find(std::to_string(place - first + 1));
+            if (text == found.end()) {
+                ++missing;
+                continue;
+            }
+            corrected.texts[place] = text->second;
+            pairs.push_back({place, texts[place], text->second});
+        }
+        if (missing > 0)
+            log_warn(LOG, "[Correction] Batch from {}: {} items fell back to original text", first + 1,
+                     missing);
+        corrected.fallback_count += missing;
+        report(1, "");
+    }
+    log_info(LOG, "[Correction] Complete: {} subtitles, {} fell back to original", texts.size(),
+             corrected.fallback_count);
+    return corrected;
+}
