@@ -395,7 +395,7 @@ Result<> write_wav(const fs::path& file, std::span<const std::int16_t> samples, 
     return rename_into_place(state.staged.path(), file);
 }
 
-Result<PlanarWav> read_wav_planar(const fs::path& file)
+Result<PlanarWav> read_wav_planar(const fs::path& file, std::uint64_t most_frames)
 {
     Result<WavReader> reader = WavReader::open(file);
     if (!reader)
@@ -403,14 +403,15 @@ Result<PlanarWav> read_wav_planar(const fs::path& file)
     const WavFormat& format = reader->format();
     if (format.bits_per_sample == 8)
         return failure("Unsupported bit depth: {}", format.bits_per_sample);
-    if (reader->frames_present() < reader->frames())
+    const std::uint64_t frames = std::min(reader->frames(), most_frames);
+    if (reader->frames_present() < frames)
         return failure("Failed to read sample {}: the file ends too early",
                        reader->frames_present() * format.channels);
 
-    std::vector<float> interleaved(reader->frames() * format.channels);
+    std::vector<float> interleaved(frames * format.channels);
     TRY(reader->read(0, interleaved));
     PlanarWav wav{.sample_rate = format.sample_rate, .bits_per_sample = format.bits_per_sample};
-    wav.channels.assign(format.channels, std::vector<float>(reader->frames()));
+    wav.channels.assign(format.channels, std::vector<float>(frames));
     for (std::size_t index = 0; index < interleaved.size(); index++)
         wav.channels[index % format.channels][index / format.channels] = interleaved[index];
     return wav;

@@ -140,6 +140,77 @@ void SherpaOnnxAcceptWaveformOffline(const SherpaOnnxOfflineStream*, std::int32_
 void SherpaOnnxDecodeOfflineStream(const SherpaOnnxOfflineRecognizer*, const SherpaOnnxOfflineStream*);
 const char* SherpaOnnxGetOfflineStreamResultAsJson(const SherpaOnnxOfflineStream*);
 void SherpaOnnxDestroyOfflineStreamResultJson(const char*);
+
+// ---- Voices as vectors ----
+
+struct SherpaOnnxSpeakerEmbeddingExtractorConfig {
+    const char* model;
+    std::int32_t num_threads;
+    std::int32_t debug;
+    const char* provider;
+};
+struct SherpaOnnxSpeakerEmbeddingExtractor;
+struct SherpaOnnxOnlineStream;
+
+const SherpaOnnxSpeakerEmbeddingExtractor*
+SherpaOnnxCreateSpeakerEmbeddingExtractor(const SherpaOnnxSpeakerEmbeddingExtractorConfig*);
+void SherpaOnnxDestroySpeakerEmbeddingExtractor(const SherpaOnnxSpeakerEmbeddingExtractor*);
+std::int32_t SherpaOnnxSpeakerEmbeddingExtractorDim(const SherpaOnnxSpeakerEmbeddingExtractor*);
+const SherpaOnnxOnlineStream*
+SherpaOnnxSpeakerEmbeddingExtractorCreateStream(const SherpaOnnxSpeakerEmbeddingExtractor*);
+void SherpaOnnxOnlineStreamAcceptWaveform(const SherpaOnnxOnlineStream*, std::int32_t sample_rate,
+                                          const float* samples, std::int32_t count);
+void SherpaOnnxOnlineStreamInputFinished(const SherpaOnnxOnlineStream*);
+std::int32_t SherpaOnnxSpeakerEmbeddingExtractorIsReady(const SherpaOnnxSpeakerEmbeddingExtractor*,
+                                                        const SherpaOnnxOnlineStream*);
+const float* SherpaOnnxSpeakerEmbeddingExtractorComputeEmbedding(const SherpaOnnxSpeakerEmbeddingExtractor*,
+                                                                 const SherpaOnnxOnlineStream*);
+void SherpaOnnxSpeakerEmbeddingExtractorDestroyEmbedding(const float*);
+void SherpaOnnxDestroyOnlineStream(const SherpaOnnxOnlineStream*);
+
+// ---- Who speaks when ----
+
+struct SherpaOnnxOfflineSpeakerDiarizationConfig {
+    struct {
+        struct {
+            const char* model;
+            float window_shift_ratio;
+        } pyannote;
+        std::int32_t num_threads;
+        std::int32_t debug;
+        const char* provider;
+    } segmentation;
+    SherpaOnnxSpeakerEmbeddingExtractorConfig embedding;
+    struct {
+        std::int32_t num_clusters; // -1: as many as the threshold leaves
+        float threshold;
+        std::int32_t compute_confidence;
+    } clustering;
+    float min_duration_on; // seconds
+    float min_duration_off;
+};
+struct SherpaOnnxOfflineSpeakerDiarizationSegment {
+    float start, end; // seconds
+    std::int32_t speaker;
+    float confidence;
+};
+struct SherpaOnnxOfflineSpeakerDiarization;
+struct SherpaOnnxOfflineSpeakerDiarizationResult;
+
+const SherpaOnnxOfflineSpeakerDiarization*
+SherpaOnnxCreateOfflineSpeakerDiarization(const SherpaOnnxOfflineSpeakerDiarizationConfig*);
+void SherpaOnnxDestroyOfflineSpeakerDiarization(const SherpaOnnxOfflineSpeakerDiarization*);
+std::int32_t SherpaOnnxOfflineSpeakerDiarizationGetSampleRate(const SherpaOnnxOfflineSpeakerDiarization*);
+// The library ignores what the callback answers.
+const SherpaOnnxOfflineSpeakerDiarizationResult* SherpaOnnxOfflineSpeakerDiarizationProcessWithCallback(
+    const SherpaOnnxOfflineSpeakerDiarization*, const float* samples, std::int32_t count,
+    std::int32_t (*progress)(std::int32_t done, std::int32_t total, void* argument), void* argument);
+void SherpaOnnxOfflineSpeakerDiarizationDestroyResult(const SherpaOnnxOfflineSpeakerDiarizationResult*);
+std::int32_t
+SherpaOnnxOfflineSpeakerDiarizationResultGetNumSegments(const SherpaOnnxOfflineSpeakerDiarizationResult*);
+const SherpaOnnxOfflineSpeakerDiarizationSegment*
+SherpaOnnxOfflineSpeakerDiarizationResultSortByStartTime(const SherpaOnnxOfflineSpeakerDiarizationResult*);
+void SherpaOnnxOfflineSpeakerDiarizationDestroySegment(const SherpaOnnxOfflineSpeakerDiarizationSegment*);
 }
 
 // Exceptions of the inference runtime pass through the C interface, for example from a damaged model.

@@ -12,6 +12,20 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::asr_raw";
 
+fs::path asr_raw_path(const fs::path& srt)
+{
+    return srt.parent_path() / "asr_raw.json";
+}
+
+Result<TimedSegment> read_segment(const Json& json)
+{
+    TimedSegment segment;
+    segment.text = TRY(required_member<std::string>(json, "text"));
+    segment.start = std::chrono::milliseconds(TRY(required_member<std::int64_t>(json, "start_ms")));
+    segment.end = std::chrono::milliseconds(TRY(required_member<std::int64_t>(json, "end_ms")));
+    return segment;
+}
+
 }
 
 void write_asr_raw(const fs::path& srt, const AsrEngine& engine, std::string_view language, double duration,
@@ -30,11 +44,26 @@ void write_asr_raw(const fs::path& srt, const AsrEngine& engine, std::string_vie
         {"segment_count", segments.size()},
         {"segments", std::move(entries)},
     };
-    fs::path file = srt.parent_path() / "asr_raw.json";
+    fs::path file = asr_raw_path(srt);
     if (Result<> written = write_file_atomic(file, pretty_json_text(record)); !written)
         log_warn(LOG, "{} Failed to write raw segments dump {}: {}", engine.log_tag, file, written.error());
     else
         log_info(LOG, "{} Raw segments dumped: {} ({} segments)", engine.log_tag, file, segments.size());
+}
+
+Result<std::vector<TimedSegment>> read_asr_raw(const fs::path& srt)
+{
+    std::vector<TimedSegment> segments;
+    if (!path_exists(asr_raw_path(srt)))
+        return segments;
+    const Json record = TRY(read_json_file(asr_raw_path(srt)));
+    const auto entries = TRY(required_member<std::vector<Json>>(record, "segments"));
+    for (const Json& entry : entries)
+        if (Result<TimedSegment> segment = read_segment(entry))
+            segments.push_back(std::move(*segment));
+    if (segments.empty() && !entries.empty())
+        return failure("{} segments, none of them carrying start_ms/end_ms/text", entries.size());
+    return segments;
 }
 
 Result<> write_segments_as_srt(const fs::path& srt, std::span<const TimedSegment> segments)

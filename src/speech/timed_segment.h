@@ -26,5 +26,7 @@ struct AsrEngine {
 // Writes asr_raw.json, which the speakers are later found with. Problems are only logged.
 void write_asr_raw(const std::filesystem::path& srt, const AsrEngine& engine, std::string_view language,
                    double duration, std::span<const TimedSegment> segments);
+// Of the subtitles at `srt`; nothing when there is no such record. Segments that lack a member are left out.
+Result<std::vector<TimedSegment>> read_asr_raw(const std::filesystem::path& srt);
 
 Result<> write_segments_as_srt(const std::filesystem::path& srt, std::span<const TimedSegment> segments);

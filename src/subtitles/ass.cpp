@@ -147,8 +147,8 @@ struct TextSetter {
 
     std::string operator()(std::string_view text) const
     {
-        return wrap_subtitle_text(punctuation_to_spaces(strip_term_markers(text, MarkerBlank::Before)), width,
-                                  font_size, cjk_width_ratio);
+        return wrap_subtitle_text(punctuation_to_spaces(visible_subtitle_text(text)), width, font_size,
+                                  cjk_width_ratio);
     }
 };
 

@@ -20,13 +20,26 @@ struct CueTimes {
     milliseconds start, end;
 };
 
+// "00:00:01,500 --> ..." or "00:01,500 --> ...", damaged or not: a line that begins a cue, wherever it
+// stands.
+bool begins_cue(std::string_view line)
+{
+    std::size_t arrow = line.find(ARROW);
+    if (arrow == std::string_view::npos)
+        return false;
+    std::string_view start = trim(line.substr(0, arrow));
+    auto colons = std::ranges::count(start, ':');
+    return colons > 0 && start[0] >= '0' && start[0] <= '9' &&
+           (colons > 1 || start.find_first_of(",.") != std::string_view::npos);
+}
+
+// What some programs write behind the times, such as a place in the picture, is left out.
 Result<CueTimes> parse_time_line(std::string_view line)
 {
     std::size_t arrow = line.find(ARROW);
-    if (arrow == std::string_view::npos || line.find(ARROW, arrow + 1) != std::string_view::npos)
-        return coded_failure("ERR_SUBTITLE_PARSE", "Invalid subtitle format");
+    std::string_view behind = trim(line.substr(arrow + ARROW.size()));
     milliseconds start = TRY(parse_srt_timestamp(trim(line.substr(0, arrow))));
-    milliseconds end = TRY(parse_srt_timestamp(trim(line.substr(arrow + ARROW.size()))));
+    milliseconds end = TRY(parse_srt_timestamp(behind.substr(0, behind.find_first_of(" \t"))));
     return CueTimes{start, end};
 }
 
@@ -74,86 +87,119 @@ std::optional<std::string_view> take_line(std::string_view& text)
     return line;
 }
 
-// Reads cue after cue. After a damaged one it goes on at the next line that could begin a cue.
+// A cue begins at its times, and the number before them. All other lines are text of the cue before, whether
+// blank lines stand between them or not: some programs write one behind every line, others none at all.
 class SrtReader
 {
 public:
-    explicit SrtReader(std::string_view text) : m_rest(text) { next_line(); }
-
-    std::vector<SrtCue> read()
+    std::vector<SrtCue> read(std::string_view text)
     {
-        std::vector<SrtCue> cues;
-        cues.reserve(m_rest.size() / 64); // a short line of text; growing costs more than the reading
-        while (skip_blank_lines())
-            if (std::optional<CueTimes> times = read_times())
-                if (std::string text = read_text(); !text.empty())
-                    cues.push_back(
-                        {static_cast<int>(cues.size()) + 1, times->start, times->end, std::move(text), {}});
-        return cues;
+        m_cues.reserve(text.size() / 64); // a short line of text; growing costs more than the reading
+        while (auto line = take_line(text)) {
+            if (is_blank(*line))
+                continue;
+            if (begins_cue(*line))
+                begin_cue(*line);
+            else
+                add_text(*line);
+        }
+        return std::move(m_cues);
     }
 
 private:
-    void next_line() { m_line = take_line(m_rest); }
-
-    bool skip_blank_lines()
+    void begin_cue(std::string_view line)
     {
-        while (m_line && is_blank(*m_line))
-            next_line();
-        return m_line.has_value();
-    }
-
-    // The line with the cue's number, which some files leave out, and the line with its times.
-    std::optional<CueTimes> read_times()
-    {
-        m_number++;
-        if (!m_line->contains(ARROW) || !parse_time_line(*m_line)) {
-            m_number = parse_number<std::int32_t>(trim(*m_line)).value_or(m_number);
-            next_line();
-            if (!m_line)
-                return {};
-        }
-        Result<CueTimes> times = parse_time_line(*m_line);
+        take_number();
+        m_in_cue = false; // after damaged times, the text belongs to nobody
+        Result<CueTimes> times = parse_time_line(line);
         if (!times) {
-            // Left in place: it may be the next cue's number.
-            log_warn(LOG, "[SRT] Skipping cue {}: invalid timestamp line {}: {}", m_number, trim(*m_line),
+            log_warn(LOG, "[SRT] Skipping cue {}: invalid timestamp line {}: {}", m_number, trim(line),
                      times.error());
-            return {};
+            return;
         }
-        next_line();
         if (times->end < times->start) {
             log_warn(LOG, "[SRT] Subtitle {} has end < start ({} < {}), skipping", m_number,
                      format_srt_timestamp(times->end), format_srt_timestamp(times->start));
-            return {};
+            return;
         }
         warn_of_odd_duration(m_number, times->end - times->start);
-        return *times;
+        m_cues.push_back({static_cast<int>(m_cues.size()) + 1, times->start, times->end, {}, {}});
+        m_in_cue = true;
     }
 
-    std::string read_text()
+    // The line before the times, unless the file does without numbers: then it is text.
+    void take_number()
     {
-        std::string text;
-        for (; m_line && !is_blank(*m_line); next_line()) {
-            if (!text.empty())
-                text += '\n';
-            text += *m_line;
+        auto number = parse_number<std::int32_t>(trim(m_last_line));
+        if (!m_has_numbers)
+            m_has_numbers = number.has_value();
+        m_number = *m_has_numbers ? number.value_or(m_number + 1) : m_number + 1;
+        if (*m_has_numbers && number && m_in_cue) {
+            std::string& text = m_cues.back().text;
+            text.resize(text.size() - m_last_line.size());
+            if (text.ends_with('\n'))
+                text.pop_back();
         }
-        if (text.empty())
-            log_debug(LOG, "[SRT] Subtitle {} has empty content, skipping", m_number);
-        return text;
+        m_last_line = {};
     }
 
-    std::optional<std::string_view> m_line; // the one to be looked at next; nothing at the end
-    std::string_view m_rest;                // behind it
-    std::int64_t m_number = 0;              // as the file counts; only the log speaks of it
+    void add_text(std::string_view line)
+    {
+        m_last_line = line;
+        if (!m_in_cue)
+            return;
+        std::string& text = m_cues.back().text;
+        if (!text.empty())
+            text += '\n';
+        text += line;
+    }
+
+    std::vector<SrtCue> m_cues;
+    bool m_in_cue = false;             // the last of them still gets text
+    std::string_view m_last_line;      // of text, since the last times
+    std::optional<bool> m_has_numbers; // decided by the first cue
+    std::int64_t m_number = 0;         // as the file counts; only the log speaks of it
 };
 
-// A blank line would end the cue, and what follows would be lost.
-void append_without_blank_lines(std::string& out, std::string_view text)
+// Other programs end a cue at a blank line, and everybody begins one at its times.
+void append_text(std::string& out, std::string_view text)
 {
     std::size_t begin = out.size();
-    while (auto line = take_line(text))
-        if (!is_blank(*line))
-            out.append(out.size() > begin ? "\n" : "").append(*line);
+    while (auto line = take_line(text)) {
+        if (is_blank(*line))
+            continue;
+        out.append(out.size() > begin ? "\n" : "");
+        if (begins_cue(*line))
+            out.append(replace_all(std::string(*line), ARROW, "->"));
+        else
+            out.append(*line);
+    }
+}
+
+// Old programs end their lines with a carriage return alone.
+std::string with_line_feeds(std::string_view text)
+{
+    std::string changed(text);
+    for (std::size_t at = changed.find('\r'); at != std::string::npos; at = changed.find('\r', at + 1))
+        if (at + 1 == changed.size() || changed[at + 1] != '\n')
+            changed[at] = '\n';
+    return changed;
+}
+
+// Of the tag that `text` begins with; 0 when that is no tag.
+std::size_t tag_length(std::string_view text)
+{
+    std::size_t end = text.find(text.starts_with('{') ? '}' : '>');
+    if (end == std::string_view::npos)
+        return 0;
+    std::string_view name = text.substr(1, end - 1);
+    if (text.starts_with('{'))
+        return name.starts_with('\\') ? end + 1 : 0;
+    if (name.starts_with('/'))
+        name.remove_prefix(1);
+    std::string word = ascii_lower(name.substr(0, name.find_first_of(" /")));
+    constexpr std::string_view TAGS[] = {"i", "b", "u", "s", "font"};
+    return std::ranges::find(TAGS, word) != std::end(TAGS) ? end + 1 : 0;
 }
 
 }
@@ -162,17 +208,21 @@ std::vector<SrtCue> parse_srt(std::string_view text)
 {
     if (text.starts_with(BYTE_ORDER_MARK))
         text.remove_prefix(BYTE_ORDER_MARK.size());
-    return SrtReader(text).read();
+    if (text.find('\r') != std::string_view::npos)
+        return SrtReader().read(with_line_feeds(text));
+    return SrtReader().read(text);
 }
 
 Result<std::vector<SrtCue>> read_srt_file(const fs::path& file)
 {
     Result<std::string> text = read_file(file);
-    if (text && !is_valid_utf8(*text))
-        text = failure("{} is not UTF-8 text", file.string());
     if (!text) {
         log_error(LOG, "[SRT] Failed to read SRT file: {}", text.error());
         return coded_failure("ERR_SUBTITLE_PARSE", "Failed to read subtitle file");
+    }
+    if (!is_valid_utf8(*text)) {
+        log_error(LOG, "[SRT] Failed to read SRT file: {} is not UTF-8 text", file.string());
+        return coded_failure("ERR_SUBTITLE_ENCODING", "The subtitle file is not encoded as UTF-8");
     }
     return parse_srt(*text);
 }
@@ -184,7 +234,7 @@ Result<> write_srt_file(const fs::path& file, std::span<const SrtCue> cues)
     for (const SrtCue& cue : cues) {
         text += fmt::format("{}\n{} --> {}\n", cue.index, format_srt_timestamp(cue.start),
                             format_srt_timestamp(cue.end));
-        append_without_blank_lines(text, strip_term_markers(cue.text, MarkerBlank::After));
+        append_text(text, strip_term_markers(cue.text, MarkerBlank::After));
         text += "\n\n";
     }
     if (Result<> written = write_file_atomic(file, text); !written) {
@@ -198,6 +248,9 @@ Result<milliseconds> parse_srt_timestamp(std::string_view text)
 {
     std::size_t first = text.find(':');
     std::size_t second = text.find(':', first + 1);
+    if (first != std::string_view::npos && second == std::string_view::npos &&
+        text.find_first_of(",.", first) != std::string_view::npos)
+        return parse_srt_timestamp("0:" + std::string(text)); // "01:02,500", without hours
     if (second == std::string_view::npos || text.find(':', second + 1) != std::string_view::npos)
         return failure("Invalid time format: {}", replace_all(std::string(text), ",", "."));
     std::string_view seconds = text.substr(second + 1);
@@ -241,6 +294,23 @@ std::string strip_term_markers(std::string_view text, MarkerBlank blank)
         else if (blank == MarkerBlank::Before && kept.ends_with(' '))
             kept.pop_back();
     }
+}
+
+std::string visible_subtitle_text(std::string_view text)
+{
+    const std::string unmarked = strip_term_markers(text, MarkerBlank::Before);
+    std::string_view rest = unmarked;
+    std::string visible;
+    while (!rest.empty()) {
+        std::size_t open = std::min(rest.find_first_of("<{"), rest.size());
+        visible += rest.substr(0, open);
+        rest.remove_prefix(open);
+        std::size_t length = tag_length(rest);
+        if (length == 0 && !rest.empty())
+            visible += rest[length++];
+        rest.remove_prefix(length);
+    }
+    return visible;
 }
 
 fs::path srt_dir(const fs::path& project_folder)

@@ -1,4 +1,6 @@
-// Subtitles as SRT files. Reading is lenient: a damaged block is logged and skipped.
+// Subtitles as SRT files. Reading is lenient: it takes what other programs write, and logs and skips a cue
+// whose times make no sense. A cue without text stays a cue, since speakers, clips and emotions go by its
+// place.
 #pragma once
 
 #include <chrono>
@@ -23,7 +25,7 @@ std::vector<SrtCue> parse_srt(std::string_view text);
 Result<std::vector<SrtCue>> read_srt_file(const std::filesystem::path& file);
 
 // Writes each cue under its own `index`. Glossary markers ("[TERM:...]") and blank lines inside a text are
-// left out.
+// left out, so that every cue is read back as one.
 Result<> write_srt_file(const std::filesystem::path& file, std::span<const SrtCue> cues);
 
 Result<std::chrono::milliseconds> parse_srt_timestamp(std::string_view text);
@@ -32,6 +34,10 @@ std::string format_srt_timestamp(std::chrono::milliseconds time); // "01:02:03,0
 // Removes the markers "[TERM:...]" that a translation carries for its glossary, and one blank with each.
 enum class MarkerBlank { Before, After };
 std::string strip_term_markers(std::string_view text, MarkerBlank blank);
+
+// What of a cue's text is shown and spoken: neither glossary markers nor simple tags such as "<i>", "<font
+// ...>" and "{\\an8}".
+std::string visible_subtitle_text(std::string_view text);
 
 // Where a project keeps its subtitles.
 std::filesystem::path srt_dir(const std::filesystem::path& project_folder);

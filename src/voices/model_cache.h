@@ -1,17 +1,20 @@
 // The one model that an engine keeps loaded, and the lock that lets one synthesis at a time use it.
 #pragma once
 
+#include <condition_variable>
 #include <filesystem>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <string_view>
 
 #include "base/result.h"
 
 class SpeechModel;
 
-// A lock that remembers when an exception left its holder: what it guards may be broken.
+// A lock that remembers when an exception left its holder: what it guards may be broken, so nobody gets it
+// any more.
 class MarkedLock
 {
 public:
@@ -19,21 +22,22 @@ public:
     {
     public:
         explicit Holder(MarkedLock& lock);
+        Holder(Holder&& other) noexcept;
+        Holder& operator=(Holder&&) = delete;
         ~Holder();
-        Holder(const Holder&) = delete;
-        Holder& operator=(const Holder&) = delete;
 
     private:
-        MarkedLock& m_lock;
-        int m_exceptions; // under way when it was taken
+        MarkedLock* m_lock; // null when moved from
+        int m_exceptions;   // under way when it was taken
     };
 
-    // "<name> poisoned: ..." when an earlier holder failed. Ask while holding it.
-    Result<> check(std::string_view name) const;
+    // Waits for its turn. `name` is for the error: "<name> poisoned: ...".
+    Result<Holder> hold(std::string_view name, std::stop_token stop = {});
 
 private:
     std::mutex m_mutex;
-    bool m_failed = false; // guarded by m_mutex
+    std::condition_variable_any m_released;
+    bool m_is_held = false, m_has_failed = false; // guarded by m_mutex
 };
 
 class ModelCache
@@ -47,12 +51,11 @@ public:
     // The model of that folder, loaded unless it is here already. A failure leaves the old one in place. It
     // lives as long as someone holds it, whatever clear() does meanwhile.
     Result<std::shared_ptr<SpeechModel>> model(const std::filesystem::path& folder, const Load& load);
-    bool holds(const std::filesystem::path& folder) const;
     bool clear(); // false when it was empty
 
 private:
     MarkedLock m_synthesis;
-    mutable std::mutex m_mutex;
+    std::mutex m_mutex;
     std::filesystem::path m_folder;       // guarded by m_mutex
     std::shared_ptr<SpeechModel> m_model; // guarded by m_mutex
 };

@@ -5,7 +5,7 @@ const { openPages } = require("./pages.js");
 // Fills a form in and sends it; answers what then stands at `place`.
 async function submit(page, form, values, place) {
     for (const [id, value] of Object.entries(values)) page.document.getElementById(id).value = value;
-    page.document.getElementById(form).dispatchEvent(new page.window.Event("submit", { cancelable: true }));
+    page.document.getElementById(form).dispatchEvent(new page.window.Event("submit", { bubbles: true, cancelable: true }));
     await page.settle();
     return page.text(place);
 }

@@ -92,8 +92,8 @@ async function openPages({ answers = {}, path: route = "/about", isBrowser = fal
         },
         async untilDrawn() {
             const isDrawn = () => {
-                const { current, _running } = run("router");
-                return !_running && window.location.hash === `#${current}`;
+                const { current, isDrawing } = run("router");
+                return !isDrawing && window.location.hash === `#${current}`;
             };
             const end = Date.now() + 3000;
             do await page.settle(5);

@@ -48,6 +48,7 @@ test("A name that is taken is told by name, in a list as in the form", async () 
     const name = page.document.querySelector("#newProjectName");
     name.value = "x";
     page.click(".modal [data-action=confirm]");
+    await page.settle();
     assert.match(page.text("#toast-container"), /at least 2 characters/);
     name.value = "<b>Holidays";
     page.click(".modal [data-action=confirm]");

@@ -35,18 +35,93 @@ test("An address leads to its page", async () => {
     assert.equal(page.window.location.hash, "#/editor/42");
 });
 
-test("A page that is asked for while another still loads comes next", async () => {
-    const page = await openPages();
-    let finish;
-    page.window.renderProjects = () => new Promise((resolve) => (finish = resolve));
-    for (const address of ["/quick", "/about"]) {
+test("A page opens at once, and what the one before still does is without effect", async () => {
+    const answers = {};
+    const slowly = (name) => () => new Promise((resolve) => (answers[name] = resolve));
+    const page = await openPages({
+        answers: { list_projects: slowly("projects"), get_project: slowly("project"), list_errors: slowly("errors") },
+    });
+    for (const [address, title] of [
+        ["/pipeline/p1", "About"], // stays in view until the run is known
+        ["/quick", "Quick Video Translation"],
+        ["/errors", "Error Logs"],
+        ["/about", "About"],
+    ]) {
         page.run("router").navigate(address);
         await page.settle();
+        assert.equal(page.text("#pageName"), title);
     }
-    assert.equal(page.text("#pageName"), "Quick Video Translation");
-    finish();
+    answers.project({ id: "p1", status: 17 });
+    answers.projects({ projects: [{ id: "p1", name: "Late" }] });
+    answers.errors({ errors: [], total: 0 });
+    await page.settle();
+    assert.ok(page.document.querySelector("#app > .about-page:only-child"));
+    assert.equal(page.document.querySelector(".app-layout--fullscreen"), null);
+});
+
+test("A page that takes long says so, and one that cannot be opened offers a way on", async () => {
+    let fail;
+    const get_project = () => new Promise((resolve, reject) => (fail = reject));
+    const page = await openPages({ answers: { get_project } });
+    page.run("router").navigate("/pipeline/p1");
+    await page.settle(400);
+    assert.equal(page.text("#app"), "Loading...");
+    fail("[ERR_PROJECT_NOT_FOUND] Project p1 not found");
+    await page.settle();
+    assert.equal(page.text(".error-box h2"), "Project not found");
+    assert.equal(page.document.querySelector(".app-layout--fullscreen"), null);
+    page.click("[data-action=again]");
+    await page.settle();
+    fail("[ERR_PROJECT_NOT_FOUND]");
+    await page.settle();
+    page.click("[data-action=projects]");
     await page.untilDrawn();
-    assert.equal(page.text("#pageName"), "About");
+    assert.equal(page.run("router.path()"), "/");
+});
+
+test("What a page starts ends with it, and what it saves on leaving is waited for", async () => {
+    const page = await openPages();
+    const saved = [];
+    page.window.renderProjects = () => {
+        const { signal } = page.run("showPage")("<div class='page'></div>", {
+            onLeave: async () => {
+                await page.settle(30);
+                saved.push("words");
+            },
+        });
+        page.run("repeatUntil")(signal, 5, () => saved.push("tick"));
+    };
+    await page.open("/");
+    await page.open("/about");
+    saved.length = 0;
+    await page.run("saveLastWords")();
+    assert.deepEqual(saved, ["words"]);
+});
+
+test("An action runs once at a time, and its failure shows", async () => {
+    const page = await openPages();
+    const calls = [];
+    let fail;
+    const actions = {
+        save: ({ nodeName }) => {
+            calls.push(nodeName);
+            return new Promise((resolve, reject) => (fail = reject));
+        },
+    };
+    const markup = `<div><button data-action="save"><b>Save</b></button>
+        <select data-action="save"></select><form data-action="save"><input></form></div>`;
+    const { root } = page.run("showPage")(markup, { actions });
+    for (let click = 0; click < 2; click++) page.click("#app b");
+    page.click("#app input");
+    assert.deepEqual(calls, ["BUTTON"]);
+    fail(new Error("[ERR_NETWORK]"));
+    await page.settle();
+    assert.match(page.text(".toast-error"), /Unable to connect/);
+    page.click("#app b");
+    for (const [name, type] of [["select", "change"], ["form", "submit"]]) {
+        root.querySelector(name).dispatchEvent(new page.window.Event(type, { bubbles: true, cancelable: true }));
+    }
+    assert.deepEqual(calls, ["BUTTON", "BUTTON", "SELECT", "FORM"]);
 });
 
 test("A page with unsaved work is left only with its consent", async () => {

@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/steps/steps.h"
-#include "subtitles/srt_correction.h"
+#include "translation/srt_correction.h"
 
 namespace {
 

@@ -122,23 +122,22 @@ function accountPage(form) {
                 <p>${t("Video translation and dubbing tool")}</p>
             </section>
             <section class="login-panel">
-                <select class="form-input login-language" aria-label="${t("Language")}">${languages.join("")}</select>
+                <select class="form-input login-language" data-action="language" aria-label="${t("Language")}">${languages.join("")}</select>
                 <div class="login-card">${form}</div>
             </section>
         </div>`;
 }
 
-// Draws the page in place of the frame. The language draws it anew by itself.
-function showAccountPage(form) {
-    hideNav();
-    const container = document.getElementById("auth-container");
-    container.innerHTML = accountPage(form);
-    container.querySelector(".login-language").addEventListener("change", async ({ target }) => {
-        const fields = readFields(container.querySelector("form"));
-        await I18N.setLang(target.value); // draws the page again
-        writeFields(container.querySelector("form"), fields);
-        container.querySelector(".login-language").focus();
+// `draw` draws the same page again.
+function showAccountPage(form, actions, draw) {
+    const { root } = showPage(accountPage(form), {
+        actions: { reveal: revealPassword, language: ({ value }) => I18N.setLang(value), ...actions },
+        onLanguage: () => {
+            const fields = readFields(root.querySelector("form"));
+            draw();
+            writeFields(document.querySelector("#auth-container form"), fields);
+            document.querySelector(".login-language").focus();
+        },
     });
-    clearErrorsWhileTyping(container.querySelector("form"));
-    return container.firstElementChild;
+    clearErrorsWhileTyping(root.querySelector("form"));
 }

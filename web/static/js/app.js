@@ -75,10 +75,10 @@ async function waitForVoiceSamples() {
 }
 
 function showProjectSkeleton() {
-    document.getElementById("app").innerHTML = `
+    document.getElementById("app").innerHTML = html`
         <div class="page">
             <h2 class="page-title page-header">${t("My Projects")}</h2>
-            <div class="skeleton-grid">${'<div class="skeleton"></div>'.repeat(3)}</div>
+            <div class="skeleton-grid">${Array(3).fill(html`<div class="skeleton"></div>`)}</div>
         </div>`;
 }
 
@@ -118,6 +118,8 @@ async function startApp() {
 document.addEventListener("DOMContentLoaded", () => {
     startApp().catch((error) => {
         console.error("[Startup]", error);
-        showErrorBox(t("Startup Error"), "", error);
+        document.getElementById("app-layout").classList.remove("app-layout--starting");
+        document.getElementById("app").innerHTML = html`
+            <div class="error-box" role="alert">${failureDetails(t("Startup Error"), error)}</div>`;
     });
 });

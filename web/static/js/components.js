@@ -1,31 +1,43 @@
 // The pieces that every page uses: dialogs, toasts, error texts, the segmented control.
 //
-// Markup is written as text. Whatever comes from outside goes through escapeHtml, and never into an inline handler:
-// give the element a data-action and let onActions call a function with it.
+// Nothing from outside goes into an inline handler: give the element a data-action and let onActions call a function.
 
-function escapeHtml(value) {
-    const entities = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
-    return String(value || "").replace(/[&<>"']/g, (character) => entities[character]);
-}
-
-// For a text inside the quotes of an inline handler: safe as script and as markup.
-function escapeJs(value) {
-    const script = String(value || "")
-        .replace(/[\\'"]/g, "\\$&")
-        .replace(/\n/g, "\\n")
-        .replace(/\r/g, "\\r")
-        .replace(/[\u2028\u2029]/g, " ");
-    return escapeHtml(script);
-}
-
-// Calls handlers.rename(element, event) on a click on <button data-action="rename" data-id="...">, also for markup
-// that comes later. Once for each root element that stays.
-function onActions(root, handlers) {
-    root.addEventListener("click", (event) => {
-        const element = event.target.closest("[data-action]");
-        if (!element || !root.contains(element) || element.disabled) return;
-        handlers[element.dataset.action]?.(element, event);
+// Calls handlers.rename(element, event) on a click on <button data-action="rename" data-id="...">, when another value
+// is chosen in <select data-action="language">, and when <form data-action="save"> is sent; also for markup that comes
+// later. An action that takes time runs once at a time, and its failure shows as a message.
+function onActions(root, handlers, signal) {
+    const listen = (type, find) =>
+        root.addEventListener(
+            type,
+            (event) => {
+                const element = find(event.target);
+                const handler = element && !element.disabled && handlers[element.dataset.action];
+                if (!handler) return;
+                if (type === "submit") event.preventDefault();
+                runAction(element, () => handler(element, event));
+            },
+            { signal },
+        );
+    const isField = (element) => element?.matches("form, input, select, textarea");
+    listen("click", (target) => {
+        const element = target.closest("[data-action]");
+        return root.contains(element) && !isField(element) ? element : null;
     });
+    for (const type of ["change", "submit"]) listen(type, (target) => target.dataset.action && target);
+}
+
+async function runAction(element, work) {
+    if (element.getAttribute("aria-busy") === "true") return;
+    try {
+        const running = work();
+        if (typeof running?.then !== "function") return;
+        element.setAttribute("aria-busy", true);
+        await running;
+    } catch (error) {
+        showError(displayError(error), "technical", { error });
+    } finally {
+        element.removeAttribute("aria-busy");
+    }
 }
 
 // --- Forms that are drawn again, in another language, and keep what was typed and chosen ---
@@ -254,7 +266,7 @@ function showErrorModal(title, message, { icon: picture = modalIcon("warning"), 
 }
 
 function technicalDetails(text) {
-    return `<details><summary>${t("View Technical Details")}</summary><pre>${escapeHtml(text)}</pre></details>`;
+    return html`<details><summary>${t("View Technical Details")}</summary><pre>${text}</pre></details>`;
 }
 
 function showModal(title, message, type = "info", options = {}) {

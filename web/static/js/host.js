@@ -8,9 +8,13 @@ const host = {
         if (!this.present()) throw new Error(t("Desktop bridge unavailable"));
         return window.lumastra.invoke(command, args);
     },
-    // Answers a function that ends the listening. The handler gets {payload}.
-    async listen(event, handler) {
-        return this.present() ? window.lumastra.listen(event, handler) : () => {};
+    // Answers a function that ends the listening; a page's signal ends it too. The handler gets {payload}.
+    async listen(event, handler, signal) {
+        if (!this.present() || signal?.aborted) return () => {};
+        const end = await window.lumastra.listen(event, (message) => signal?.aborted || handler(message));
+        if (signal?.aborted) end();
+        else signal?.addEventListener("abort", end);
+        return end;
     },
     // The address under which the page can show a local file.
     fileUrl(path) {

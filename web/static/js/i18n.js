@@ -79,7 +79,8 @@ const I18N = {
 
     async _configuredLang() {
         try {
-            return (await api.get("/system/config")).default_system_language;
+            const { default_system_language: lang } = await api.get("/system/config");
+            return typeof lang === "string" ? lang : null;
         } catch (error) {
             console.warn("[I18N] The configuration could not be read:", error.message);
             return null;

@@ -7,10 +7,8 @@ class Router {
         this._guard = null;
         this._question = null; // the guard's answer while it is being asked
         this._reverting = null;
-        this._running = false;
-        this._again = false;
-        this.beforeRender = () => {};
-        this.afterRender = () => {};
+        this._openings = 0;
+        this.isDrawing = false;
         window.addEventListener("hashchange", () => this._onHashChange());
         window.addEventListener("langchange", async () => {
             if (window.__langSelfHandler) return;
@@ -43,16 +41,19 @@ class Router {
         else location.hash = "/quick";
     }
 
-    // Renders one page at a time; what was asked for meanwhile comes right after.
+    // Opens the page of the address anew. Answers once it is drawn, or fails.
     async dispatch() {
-        this._again = true;
-        if (this._running) return;
-        this._running = true;
-        while (this._again) {
-            this._again = false;
-            await this._render();
+        this.current = location.hash.slice(1) || "/";
+        const path = this.path();
+        const route = this.match(path) ?? this.match("/");
+        const opening = ++this._openings;
+        this.isDrawing = true;
+        try {
+            await route.handler(route.pattern.exec(path)?.slice(1) ?? []);
+        } catch (error) {
+            if (opening === this._openings) showPageFailure(error);
         }
-        this._running = false;
+        if (opening === this._openings) this.isDrawing = false;
     }
 
     // The path that shows, without its query.
@@ -62,24 +63,6 @@ class Router {
 
     match(path) {
         return this.routes.find((each) => each.path === path) ?? this.routes.find((each) => each.pattern.test(path));
-    }
-
-    async _render() {
-        const before = this.path();
-        this.current = location.hash.slice(1) || "/";
-        window.__langSelfHandler = false;
-        const path = this.path();
-        if (path !== before) document.getElementById("app").scrollTop = 0;
-        const route = this.match(path) ?? this.match("/");
-        try {
-            this.beforeRender(path);
-            const rendering = route.handler(route.pattern.exec(path)?.slice(1) ?? []);
-            this.afterRender(path);
-            await rendering;
-        } catch (error) {
-            console.error("[Router] Page failed:", this.current, error);
-            showErrorBox(t("Route Error"), `${t("Route")}: ${this.current}`, error);
-        }
     }
 
     async _onHashChange() {
@@ -119,14 +102,3 @@ class Router {
 }
 
 const router = new Router();
-
-// What shows in place of a page that failed.
-function showErrorBox(title, text, error) {
-    document.getElementById("app").innerHTML = `
-        <div class="error-box" role="alert">
-            <h2>${escapeHtml(title)}</h2>
-            <p>${escapeHtml(text)}</p>
-            <p>${escapeHtml(error?.message ?? error)}</p>
-            <details><summary>${t("View Technical Details")}</summary><pre>${escapeHtml(error?.stack)}</pre></details>
-        </div>`;
-}

@@ -2,9 +2,10 @@
 // A page whose script is not part of the program yet has no entry, and its address shows the start page.
 
 const ROUTES = [
-    // page: the title in the header; nav: the sidebar link that is lit; flag: the setting that switches the page on
-    { path: "/login", render: "renderLogin" },
-    { path: "/register", render: "renderRegister" },
+    // page: the title in the header; nav: the sidebar link that is lit; flag: the setting that switches the page on;
+    // layout: "window" for a page that takes the whole window, "account" for one in place of the frame
+    { path: "/login", render: "renderLogin", layout: "account" },
+    { path: "/register", render: "renderRegister", layout: "account" },
     {
         path: "/", render: "renderProjects", args: [1],
         page: "Expert Video Translation", nav: "expert", hasUserArea: true,
@@ -21,13 +22,13 @@ const ROUTES = [
         path: "/remix", render: "renderProjects", args: [4],
         page: "Video Dub", nav: "remix", flag: "enable_video_dub", hasUserArea: true,
     },
-    { path: "/pipeline/:id", render: "renderPipeline", nav: "expert" },
-    { path: "/preview/:id", render: "renderPreview" },
-    { path: "/editor/:id", render: "renderEditor", nav: "expert" },
+    { path: "/pipeline/:id", render: "renderPipeline", page: "Pipeline", nav: "expert", layout: "window" },
+    { path: "/preview/:id", render: "renderPreview", page: "Video Preview", layout: "window" },
+    { path: "/editor/:id", render: "renderEditor", page: "Subtitle Editor", nav: "expert", layout: "window" },
     { path: "/review/:id", redirect: "/editor/", nav: "expert" },
     { path: "/settings", render: "renderSettings", page: "Settings", nav: "settings" },
     { path: "/custom-voice", render: "renderCustomVoice", page: "Voice Roles", nav: "custom-voice" },
-    { path: "/custom-voice/new", render: "renderCustomVoiceNew", nav: "custom-voice" },
+    { path: "/custom-voice/new", render: "renderCustomVoiceNew", page: "New Voice Role", nav: "custom-voice" },
     {
         path: "/video-download", render: "renderVideoTools", args: ["download"],
         page: "Video Download", nav: "video-download", flag: "enable_video_download",
@@ -44,57 +45,47 @@ const ROUTES = [
         path: "/subtitle-remove", render: "renderVideoTools", args: ["subtitle-remove"],
         page: "Subtitle Removal", nav: "subtitle-remove", flag: "enable_subtitle_remove",
     },
-    { path: "/tool-subtitle/:id", render: "renderToolSubtitleEditor" },
-    { path: "/about", render: "renderAbout" },
-    { path: "/privacy", render: "renderPrivacy" },
-    { path: "/terms", render: "renderTerms" },
-    { path: "/errors", render: "renderErrors" },
+    { path: "/tool-subtitle/:id", render: "renderToolSubtitleEditor", page: "Subtitle Removal", layout: "window" },
+    { path: "/about", render: "renderAbout", page: "About" },
+    { path: "/privacy", render: "renderPrivacy", page: "Privacy Policy" },
+    { path: "/terms", render: "renderTerms", page: "Terms of Service" },
+    { path: "/errors", render: "renderErrors", page: "Error Logs" },
     { path: "/feedback-admin", render: "renderFeedbackAdmin", page: "Feedback Management" },
-    { path: "/glossaries", render: "renderAdvancedTranslation", nav: "advanced-translation" },
-    { path: "/advanced-translation", render: "renderAdvancedTranslation", nav: "advanced-translation" },
+    {
+        path: "/glossaries", render: "renderAdvancedTranslation",
+        page: "Advanced Translation", nav: "advanced-translation",
+    },
+    {
+        path: "/advanced-translation", render: "renderAdvancedTranslation",
+        page: "Advanced Translation", nav: "advanced-translation",
+    },
 ];
 
-const FULL_SCREEN_PATH = /^\/(editor|review|preview|pipeline|tool-subtitle)\//;
-
-// What pages leave behind, by the global that ends it: a function to call, or a listener's or an observer's end.
-// Each runs before the next page is drawn, unless that page is one of those that go on using it.
+// What modules leave behind ends through these functions of theirs before any page opens. A new page needs none:
+// what it starts ends with its signal.
 const TEARDOWNS = [
-    ["exitFullScreen", FULL_SCREEN_PATH],
-    ["stopAllPreviews"],
-    ["stopVoicePreview"],
-    ["closeCharVoiceModal"],
-    ["saveTranslationAids"],
-    ["_detachProgressChannel", /^\/pipeline\//],
-    ["clearProjectsRefreshInterval"],
-    ["_batchStopPolling"],
-    ["_unregisterEditorShortcuts", /^\/editor\//],
-    ["_cleanupEditorVideos", /^\/editor\//],
-    ["_toolSrCleanup", /^\/tool-subtitle\//],
-    ["_cleanupPreviewVideos", /^\/preview\//],
-    ["_vt_stopRefresh"],
-    ["_vtProgressUnlisten"],
-    ["_vt_canvasResizeObserver"],
-    ["_srCleanup"],
-    ["_wmProgressUnlisten"],
-    ["_srProgressUnlisten"],
+    "stopAllPreviews",
+    "stopVoicePreview",
+    "closeCharVoiceModal",
+    "_detachProgressChannel",
+    "clearProjectsRefreshInterval",
+    "_batchStopPolling",
+    "_unregisterEditorShortcuts",
+    "_cleanupEditorVideos",
+    "_toolSrCleanup",
+    "_cleanupPreviewVideos",
+    "_vt_stopRefresh",
+    "_srCleanup",
 ];
-// These are functions that a page stores when it begins to listen; they end one listening only.
-const ENDED_ONCE = ["_vtProgressUnlisten", "_vt_canvasResizeObserver", "_wmProgressUnlisten", "_srProgressUnlisten"];
 
-function tearDownPages(path) {
-    for (const [name, staysFor] of TEARDOWNS) {
-        const end = window[name];
-        if (!end || staysFor?.test(path)) continue;
+function tearDownPages() {
+    for (const name of TEARDOWNS) {
         try {
-            if (end.disconnect) end.disconnect();
-            else end();
+            window[name]?.();
         } catch (error) {
             console.error(`[Router] ${name} failed:`, error);
         }
-        if (ENDED_ONCE.includes(name)) window[name] = null;
     }
-    // The project lists are where the voice engine is no longer needed.
-    if (["/", "/subtitle", "/remix"].includes(path)) window.releaseTtsModel?.();
 }
 
 function isPageThere(route) {
@@ -105,14 +96,15 @@ function isPageOpen(route) {
     return isPageThere(route) && (!route.flag || window._settingsData?.[route.flag] === true);
 }
 
-function openPage(route, params) {
+function openRoute(route, params) {
     if (!isPageOpen(route)) return leaveClosedPage(route, params);
     if (route.redirect) return router.navigate(route.redirect + params[0]);
-    if (route.page) {
-        showNav();
-        setPageName(t(route.page));
-    }
+    tearDownPages();
+    beginPage(route);
+    updateActiveNav();
     if (route.hasUserArea) refreshUserArea();
+    // Here the voice engine is no longer needed.
+    if (["/", "/subtitle", "/remix"].includes(route.path)) window.releaseTtsModel?.();
     return window[route.render](...(route.args ?? [params]));
 }
 
@@ -123,9 +115,7 @@ function leaveClosedPage(route, [projectId] = []) {
     return undefined;
 }
 
-for (const route of ROUTES) router.on(route.path, (params) => openPage(route, params));
-router.beforeRender = tearDownPages;
-router.afterRender = updateActiveNav;
+for (const route of ROUTES) router.on(route.path, (params) => openRoute(route, params));
 
 // The links in the sidebar: those whose page is there and switched on, with the shown page's lit.
 function updateActiveNav() {

@@ -1,10 +1,8 @@
 // What this program is: version, build, the links to its terms.
 
 function renderAbout() {
-    showNav();
-    setPageName(t("About"));
     const row = (name, label) => `<tr><th>${t(label)}</th><td data-about="${name}">--</td></tr>`;
-    document.getElementById("app").innerHTML = `
+    const { root } = showPage(`
         <div class="page about-page">
             ${settingsBackLink()}
             <section class="card">
@@ -29,9 +27,9 @@ function renderAbout() {
                 </table>
                 <div id="performance" hidden></div>
             </section>
-        </div>`;
-    fillVersion();
-    if (host.present()) showPerformance();
+        </div>`);
+    fillVersion(root);
+    if (host.present()) showPerformance(root.querySelector("#performance"));
 }
 
 function settingsBackLink() {
@@ -45,22 +43,21 @@ function renderingEngine() {
     return agent.includes("AppleWebKit") ? "WebKit" : t("Unknown");
 }
 
-async function fillVersion() {
-    const cell = (name) => document.querySelector(`[data-about="${name}"]`);
+async function fillVersion(root) {
+    const cell = (name) => root.querySelector(`[data-about="${name}"]`);
     try {
         const facts = await api.get("/system/about/version");
-        if (!cell("headline")) return; // left meanwhile
         cell("headline").textContent = `${t("Version")} ${facts.version}`;
         for (const name of ["copyright", "app_name", "version", "git_commit", "build_time", "platform"]) {
             cell(name).textContent = facts[name] || "--";
         }
     } catch (error) {
         console.warn("[About] No version:", error.message);
-        if (cell("headline")) cell("headline").textContent = t("Load failed");
+        cell("headline").textContent = t("Load failed");
     }
 }
 
-async function showPerformance() {
+async function showPerformance(place) {
     try {
         const { memory_mb, cpu_percent, uptime_secs } = await host.invoke("get_performance_metrics_command");
         const rows = [
@@ -69,8 +66,7 @@ async function showPerformance() {
             ["CPU Usage", cpu_percent > 0 && `${cpu_percent.toFixed(1)}%`],
             ["Uptime", formatUptime(uptime_secs)],
         ].filter(([, value]) => value);
-        const place = document.getElementById("performance");
-        if (!place || rows.length === 0) return;
+        if (rows.length === 0) return;
         place.innerHTML = `
             <h3 class="card__title">${t("Performance")}</h3>
             <table class="data-table">

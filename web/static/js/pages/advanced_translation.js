@@ -78,22 +78,20 @@ function shownAid() {
 }
 
 async function renderAdvancedTranslation() {
-    showNav();
-    setPageName(t("Advanced Translation"));
     const tabs = Object.entries(TRANSLATION_AIDS).map(([id, { tab }]) => ({ id, label: t(tab) }));
-    const app = document.getElementById("app");
-    app.innerHTML = `
+    const { root } = showPage(
+        `
         <div class="page aids-page">
             ${Segmented.render({ items: tabs, activeId: shownAidTab, label: t("Advanced Translation") })}
             <div class="aids">
                 <div class="card aid-list" id="aidList"></div>
                 <div class="card aid-editor" id="aidEditor"></div>
             </div>
-        </div>`;
-    const page = app.firstElementChild;
-    Segmented.wire(page, { onPick: switchAidTab });
-    onActions(page, AID_ACTIONS);
-    const editor = page.querySelector("#aidEditor");
+        </div>`,
+        { actions: AID_ACTIONS, onLeave: () => shownAid().save() },
+    );
+    Segmented.wire(root, { onPick: switchAidTab });
+    const editor = root.querySelector("#aidEditor");
     editor.addEventListener("input", ({ target }) => {
         if (target.type !== "file") shownAid().scheduleSave();
     });
@@ -102,12 +100,6 @@ async function renderAdvancedTranslation() {
     });
     await showAidTab();
 }
-
-// The shell calls this when the page is left: the last words typed are not lost.
-function saveTranslationAids() {
-    return shownAid().save();
-}
-window.saveLastWords = saveTranslationAids; // the window waits for it before the program ends
 
 const AID_ACTIONS = {
     select: ({ dataset }) => selectAid(dataset.id),
@@ -141,12 +133,12 @@ async function showAidTab() {
     list.textContent = t("Loading...");
     drawAidEditor(null);
     try {
-        await aid.load();
+        await whileOpen(aid.load());
     } catch (error) {
         list.innerHTML = `<p class="text-error">${escapeHtml(displayError(error))}</p>`;
         return;
     }
-    if (!list.isConnected || aid !== shownAid()) return; // left meanwhile
+    if (aid !== shownAid()) return;
     drawAidList();
     drawAidEditor(aid.selected);
 }

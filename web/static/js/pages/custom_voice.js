@@ -42,9 +42,7 @@ const VOICE_FILTERS = {
 };
 
 async function renderCustomVoice() {
-    stopVoicePreview();
-    await loadVoiceFilters();
-    if (router.path() !== "/custom-voice") return;
+    await whileOpen(loadVoiceFilters());
     const section = (id, title, tools, isOpen) => `
         <details class="card voice-section" id="${id}" ${isOpen ? "open" : ""}>
             <summary class="voice-section__header">
@@ -55,17 +53,17 @@ async function renderCustomVoice() {
             <div data-part="list"><div class="skeleton"></div></div>
         </details>`;
     const newVoice = `<a class="btn btn-primary btn-sm" href="#/custom-voice/new">+ ${t("New Voice Role")}</a>`;
-    const app = document.getElementById("app");
-    app.innerHTML = `
+    const { root } = showPage(
+        `
         <div class="page voices-page">
             ${section("customVoices", "Custom Role", newVoice, false)}
             ${section("systemVoices", "System Role", "", true)}
             ${section("cloudVoices", "ByteDance Online Voices", "", true)}
-        </div>`;
-    const page = app.firstElementChild;
+        </div>`,
+        { actions: VOICE_ACTIONS },
+    );
     voiceSection("cloudVoices").hidden = true; // until there are any
-    onActions(page, VOICE_ACTIONS);
-    page.addEventListener("change", ({ target }) => changeVoiceFilter(target));
+    root.addEventListener("change", ({ target }) => changeVoiceFilter(target));
     await loadVoiceLists();
 }
 
@@ -81,14 +79,12 @@ function drawVoiceSection(id, count, list) {
 
 async function loadVoiceLists() {
     try {
-        const { custom_voices: voices } = await api.get("/custom-voice/");
-        await loadSystemRoles();
-        if (!voiceSection("customVoices")) return; // left meanwhile
+        const { custom_voices: voices } = await whileOpen(api.get("/custom-voice/"));
+        await whileOpen(loadSystemRoles());
         drawCustomVoices(voices ?? {});
         drawSystemVoices();
     } catch (error) {
         showError(displayError(error, t("Load failed")), "voice", { level: "modal", error });
-        if (!voiceSection("customVoices")) return;
         drawVoiceSection("customVoices", 0, `<p class="text-error">${escapeHtml(displayError(error, t("Load failed")))}</p>`);
         drawVoiceSection("systemVoices", 0, "");
         return;
@@ -250,12 +246,12 @@ function voiceItem(name, button, note = "") {
 async function loadCloudVoices() {
     if (!api.token) return; // the service knows only its own users
     try {
-        voiceLists.cloud ??= (await api.get("/tts/bytedance-voices")).voices ?? [];
+        voiceLists.cloud ??= (await whileOpen(api.get("/tts/bytedance-voices"))).voices ?? [];
     } catch (error) {
         console.warn("[CustomVoice] No online voices:", error.message);
         return;
     }
-    if (voiceSection("cloudVoices")) drawCloudVoices();
+    drawCloudVoices();
 }
 
 function drawCloudVoices() {

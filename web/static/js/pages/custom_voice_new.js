@@ -1,8 +1,6 @@
 // Makes a voice of the user's own from a recording, and shows what to read aloud for one.
 
 function renderCustomVoiceNew() {
-    showNav();
-    setPageName(t("New Voice Role"));
     const languages = Object.keys(LANGUAGES)
         .filter((code) => code in REFERENCE_TEXTS)
         .map((code) => `<option value="${code}">${LANGUAGES[code]}</option>`);
@@ -12,11 +10,11 @@ function renderCustomVoiceNew() {
                 <input type="radio" name="enabled" value="${value}" ${value ? "checked" : ""}>${t(label)}
             </label>`,
     );
-    const app = document.getElementById("app");
-    app.innerHTML = `
+    const { root } = showPage(
+        `
         <div class="page new-voice-page">
             <a class="back-link" href="#/custom-voice">${icon("chevronLeft", 16)}${t("Voice Roles")}</a>
-            <form class="card" id="newVoiceForm" novalidate>
+            <form class="card" id="newVoiceForm" data-action="create" novalidate>
                 <div class="form-group">
                     <label class="form-label" for="voiceName">${t("Name")}</label>
                     <input class="form-input" id="voiceName" placeholder="${t("Role Name")}" required
@@ -25,7 +23,7 @@ function renderCustomVoiceNew() {
                 </div>
                 <div class="form-group">
                     <label class="form-label" for="voiceLanguage">${t("Language")}</label>
-                    <select class="form-input" id="voiceLanguage">${languages.join("")}</select>
+                    <select class="form-input" id="voiceLanguage" data-action="language">${languages.join("")}</select>
                 </div>
                 <div class="form-group">
                     <label class="form-label" for="voiceFile">${t("Voice file")}</label>
@@ -47,27 +45,24 @@ function renderCustomVoiceNew() {
                 <h2 class="card__title">${t("Please generate audio based on the reference text below")}</h2>
                 <p class="reading-passage selectable" id="readingPassage">${REFERENCE_TEXTS.en}</p>
             </section>
-        </div>`;
-    const form = document.getElementById("newVoiceForm");
-    onActions(form, { browse: browseVoiceFile });
-    form.addEventListener("submit", (event) => {
-        event.preventDefault();
-        createVoice(form);
-    });
-    form.querySelector("#voiceName").addEventListener("input", () => showVoiceProblem("voiceName", ""));
-    form.querySelector("#voiceLanguage").addEventListener("change", ({ target }) => {
-        document.getElementById("readingPassage").textContent = REFERENCE_TEXTS[target.value];
-    });
-    window.__langSelfHandler = true;
+        </div>`,
+        {
+            actions: {
+                browse: browseVoiceFile,
+                create: createVoice,
+                language: ({ value }) => {
+                    document.getElementById("readingPassage").textContent = REFERENCE_TEXTS[value];
+                },
+            },
+            onLanguage: () => {
+                const fields = readFields(document.getElementById("newVoiceForm"));
+                renderCustomVoiceNew();
+                writeFields(document.getElementById("newVoiceForm"), fields);
+            },
+        },
+    );
+    root.querySelector("#voiceName").addEventListener("input", () => showVoiceProblem("voiceName", ""));
 }
-
-window.addEventListener("langchange", () => {
-    const form = document.getElementById("newVoiceForm");
-    if (!form) return;
-    const fields = readFields(form);
-    renderCustomVoiceNew();
-    writeFields(document.getElementById("newVoiceForm"), fields);
-});
 
 function showVoiceProblem(field, text) {
     document.getElementById(`${field}Error`).textContent = text;
@@ -90,8 +85,6 @@ async function createVoice(form) {
     showVoiceProblem("voiceName", isNamed ? "" : t("Please enter a role name"));
     showVoiceProblem("voiceFile", !isNamed || value("voiceFile") ? "" : t("Please select a voice file"));
     if (!isNamed || !value("voiceFile")) return;
-    const button = form.querySelector("[type=submit]");
-    button.disabled = true;
     try {
         await api.post("/custom-voice/", {
             name: value("voiceName"),
@@ -108,5 +101,4 @@ async function createVoice(form) {
             showError(displayError(error, t("Failed to create")), "voice", { level: "modal", error });
         }
     }
-    button.disabled = false;
 }

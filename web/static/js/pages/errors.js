@@ -15,14 +15,12 @@ const ERROR_CATEGORIES = {
 const errorList = { page: 1, user: "", category: "" };
 
 async function renderErrors() {
-    showNav();
-    setPageName(t("Error Logs"));
     const categories = Object.entries(ERROR_CATEGORIES).map(([value, [label]]) => `<option value="${value}">${t(label)}</option>`);
-    const app = document.getElementById("app");
-    app.innerHTML = `
+    const { root } = showPage(
+        `
         <div class="page">
             <h2 class="page-title page-header">${t("Error Logs Viewer")}</h2>
-            <form class="form-row form-group" id="errorFilters">
+            <form class="form-row form-group" id="errorFilters" data-action="filter">
                 <input class="form-input" name="user" value="${escapeHtml(errorList.user)}"
                     placeholder="${t("Filter by user email")}" aria-label="${t("Filter by user email")}">
                 <select class="form-input" name="category" aria-label="${t("Type")}">
@@ -33,19 +31,17 @@ async function renderErrors() {
             </form>
             <div id="errorList">${t("Loading...")}</div>
             <div class="pager" id="errorPages"></div>
-        </div>`;
-    const page = app.firstElementChild;
-    const filters = page.querySelector("form");
-    filters.elements.category.value = errorList.category;
-    filters.addEventListener("submit", (event) => {
-        event.preventDefault();
-        filterErrors();
-    });
-    onActions(page, {
-        clear: clearErrorFilters,
-        page: ({ dataset }) => changeErrorPage(Number(dataset.page)),
-        details: ({ dataset }) => viewErrorDetail(dataset.id),
-    });
+        </div>`,
+        {
+            actions: {
+                filter: filterErrors,
+                clear: clearErrorFilters,
+                page: ({ dataset }) => changeErrorPage(Number(dataset.page)),
+                details: ({ dataset }) => viewErrorDetail(dataset.id),
+            },
+        },
+    );
+    root.querySelector("form").elements.category.value = errorList.category;
     await loadErrors();
 }
 

@@ -32,11 +32,11 @@ async function renderFeedbackAdmin() {
         const options = choices.map(([value, words]) => `<option value="${value}">${t(words)}</option>`);
         return `
             <label>${t(label)}:
-                <select class="form-input" name="${name}"><option value="">${t("All")}</option>${options.join("")}</select>
+                <select class="form-input" name="${name}" data-action="filter"><option value="">${t("All")}</option>${options.join("")}</select>
             </label>`;
     });
-    const app = document.getElementById("app");
-    app.innerHTML = `
+    const { root } = showPage(
+        `
         <div class="page" id="feedbackAdmin">
             <div class="page-header">
                 <h2 class="page-title">${t("Feedback Management")}</h2>
@@ -50,15 +50,17 @@ async function renderFeedbackAdmin() {
             </div>
             <div id="feedbackList"></div>
             <div class="pager" id="feedbackPages"></div>
-        </div>`;
-    const page = app.firstElementChild;
-    onActions(page, {
-        refresh: refreshFeedbackList,
-        page: ({ dataset }) => goToPage(Number(dataset.page)),
-        details: ({ dataset }) => openFeedbackDetail(dataset.id),
-    });
-    page.addEventListener("change", ({ target }) => target.matches("select") && goToPage(1));
-    page.querySelector("#searchInput").addEventListener("input", handleFeedbackSearch);
+        </div>`,
+        {
+            actions: {
+                refresh: refreshFeedbackList,
+                filter: () => goToPage(1),
+                page: ({ dataset }) => goToPage(Number(dataset.page)),
+                details: ({ dataset }) => openFeedbackDetail(dataset.id),
+            },
+        },
+    );
+    root.querySelector("#searchInput").addEventListener("input", handleFeedbackSearch);
     await refreshFeedbackList();
 }
 

@@ -2,9 +2,10 @@
 
 function renderLogin() {
     host.invoke("report_login_page_view").catch(() => {});
-    const page = showAccountPage(`
+    showAccountPage(
+        `
         <h2 class="page-title">${t("Welcome back")}</h2>
-        <form id="loginForm" novalidate>
+        <form id="loginForm" data-action="login" novalidate>
             ${accountField({
                 id: "login-email",
                 label: "Email",
@@ -29,13 +30,14 @@ function renderLogin() {
             hidden>${t("Continue with Facebook")}</button>
         <p class="login-forgot"><button type="button" class="link" data-action="forgot">${t("Forgot Password?")}</button></p>
         <p>${t("No account?")} <a class="link" href="#/register">${t("Register")}</a></p>
-        <p><a class="link" href="#/">← ${t("Continue without an account")}</a></p>`);
-    page.querySelector("form").addEventListener("submit", handleLogin);
-    onActions(page, {
-        reveal: revealPassword,
-        forgot: openForgotPasswordModal,
-        oauth: (button) => handleOAuthLogin(button.dataset.provider),
-    });
+        <p><a class="link" href="#/">← ${t("Continue without an account")}</a></p>`,
+        {
+            login: handleLogin,
+            forgot: openForgotPasswordModal,
+            oauth: (button) => handleOAuthLogin(button.dataset.provider),
+        },
+        renderLogin,
+    );
     document.getElementById("login-email").focus();
 }
 
@@ -58,8 +60,7 @@ function hasCredentials(emailId, passwordId) {
     );
 }
 
-async function handleLogin(event) {
-    event.preventDefault();
+async function handleLogin() {
     if (!hasCredentials("login-email", "login-password")) return;
     const button = document.getElementById("loginBtn");
     const endWork = startWork(button, "Logging in...");

@@ -1,20 +1,16 @@
 // The page that makes a new project of the type whose list was open.
 
 const NEW_PROJECT_VIDEOS = ".mp4,.mkv,.avi,.mov,.webm,.flv";
-let isCreatingProject = false;
 
 // Answers once all choices are there.
 function showNewProjectForm() {
-    clearProjectsRefreshInterval();
     window._batchStopPolling?.();
-    setPageName(t("New Project"));
     const type = shownProjectType || 2;
-    const app = document.getElementById("app");
-    if (!document.getElementById("newProjectForm")) app.scrollTop = 0; // that of the list
-    app.innerHTML = `
+    const { root } = showPage(
+        `
         <div class="page new-project-page">
             <button type="button" class="back-link" data-action="back">${icon("chevronLeft", 16)}${t("Back")}</button>
-            <form class="card" id="newProjectForm">
+            <form class="card" id="newProjectForm" data-action="create">
                 <div class="form-group">
                     <label class="form-label" for="projectName">${t("Project name")}</label>
                     <input class="form-input" id="projectName" required placeholder="${t("Project name")}">
@@ -33,29 +29,29 @@ function showNewProjectForm() {
                 ${ProjectConfigForm.buildFormHTML({ projectType: type, hidePostTranslationOptions: type === 1 })}
                 <button type="submit" class="btn btn-primary btn-lg" id="createProjectBtn">${t("New Project")}</button>
             </form>
-        </div>`;
-    const page = document.querySelector(".new-project-page");
-    onActions(page, { back: () => router.dispatch(), browse: browseSourceVideo });
-    page.querySelector("form").addEventListener("submit", handleCreateProject);
-    page.querySelector("#sourceFileInput").addEventListener("change", ({ target }) => showSourcePath(target.files[0]?.name));
+        </div>`,
+        {
+            actions: { back: () => router.dispatch(), browse: browseSourceVideo, create: handleCreateProject },
+            onLanguage: drawNewProjectAnew,
+        },
+    );
+    setPageName(t("New Project"));
+    root.querySelector("#sourceFileInput").addEventListener("change", ({ target }) => showSourcePath(target.files[0]?.name));
     const loading = ProjectConfigForm.initForm({ onUpdate: checkCreateButton });
     checkCreateButton();
     showSourcePath(window._pendingNewProjectFile); // dropped on the window
     window._pendingNewProjectFile = null;
-    window.__langSelfHandler = true; // the router would show the list
     return loading;
 }
 
-window.addEventListener("langchange", async () => {
-    const form = document.getElementById("newProjectForm");
-    if (!form) return;
-    const fields = readFields(form);
+async function drawNewProjectAnew() {
+    const fields = readFields(document.getElementById("newProjectForm"));
     const { charSelectedVoice: voice, bytedanceVoices } = ProjectConfigForm;
     await showNewProjectForm();
     writeFields(document.getElementById("newProjectForm"), fields);
     ProjectConfigForm.bytedanceVoices = bytedanceVoices;
     ProjectConfigForm._chooseVoice(voice);
-});
+}
 
 function showSourcePath(path) {
     if (!path) return;
@@ -85,10 +81,7 @@ function checkCreateButton() {
     button.title = isPointless ? t("When source and target languages are the same, subtitles must be enabled") : "";
 }
 
-async function handleCreateProject(event) {
-    event.preventDefault();
-    if (isCreatingProject) return;
-    isCreatingProject = true;
+async function handleCreateProject() {
     const overlay = document.createElement("div");
     overlay.className = "busy-overlay";
     overlay.innerHTML = `<div role="status">${icon("spinner", 32)}${t("Creating project...")}</div>`;
@@ -105,7 +98,6 @@ async function handleCreateProject(event) {
         showProjectFailure(error, t("Failed to create"), name);
     }
     overlay.remove();
-    isCreatingProject = false;
 }
 
 // What the record begins with; nothing when a field still has to be filled in.

@@ -38,28 +38,19 @@ function findStep(key) {
 // --- Opening ---
 
 async function renderPipeline([projectId] = []) {
-    _detachProgressChannel();
-    enterFullScreen();
-    setPageName(t("Pipeline"));
     if (!projectId) {
         toast(t("Invalid project ID"), "error");
         router.navigate("/");
         return;
     }
     const isRetry = location.hash.includes("fromRetry=1");
-    let project;
-    try {
-        project = await loadProject(projectId);
-    } catch (error) {
-        showError(displayError(error, t("Failed to load project")), "project", { level: "modal", error });
-        return;
-    }
+    const project = await whileOpen(loadProject(projectId));
     run = newRun(project);
-    drawPage(project);
+    drawPipelinePage(project);
     restoreState(project);
     if (run.ended) return;
 
-    await attachProgressChannel();
+    await whileOpen(attachProgressChannel());
     drawAll();
     const isLive = project.status in getRunningStepMap(run.type) || runningProjectId === projectId;
     if (!isLive && !isRetry) await startRun();
@@ -129,8 +120,9 @@ function setStep(step, state, text, percent = step.percent) {
 
 // --- Drawing ---
 
-function drawPage(project) {
-    document.getElementById("app").innerHTML = `
+function drawPipelinePage(project) {
+    showPage(
+        `
         <div class="pipeline-page">
             <header class="work-bar">
                 <button type="button" class="btn btn-ghost" data-action="projects">
@@ -161,27 +153,27 @@ function drawPage(project) {
                     <ol class="timeline"></ol>
                 </main>
             </div>
-        </div>`;
+        </div>`,
+        {
+            actions: {
+                projects: () => router.navigate((PROJECT_LISTS[run.type] ?? PROJECT_LISTS[1]).path),
+                panel: toggleParamsPanel,
+                cancel: () => handleCancelPipeline(run.projectId),
+                editor: () => router.navigate(`/editor/${run.projectId}`),
+                preview: () => router.navigate(completedProjectRoute(run.type, run.projectId)),
+                retry: (button) => handleRetry(run.projectId, button.dataset.step),
+            },
+            // Opening the page anew would interrupt the live view.
+            onLanguage: () => {
+                drawTimeline();
+                drawAll();
+                drawParams(run.projectId);
+            },
+        },
+    );
     initParamsPanelState();
-    onActions(document.querySelector(".pipeline-page"), {
-        projects: () => router.navigate((PROJECT_LISTS[run.type] ?? PROJECT_LISTS[1]).path),
-        panel: toggleParamsPanel,
-        cancel: () => handleCancelPipeline(run.projectId),
-        editor: () => router.navigate(`/editor/${run.projectId}`),
-        preview: () => router.navigate(completedProjectRoute(run.type, run.projectId)),
-        retry: (button) => handleRetry(run.projectId, button.dataset.step),
-    });
     drawTimeline();
-    // A redraw by the router would interrupt the live view.
-    window.__langSelfHandler = true;
 }
-
-window.addEventListener("langchange", () => {
-    if (!document.querySelector(".pipeline-page")) return;
-    drawTimeline();
-    drawAll();
-    drawParams(run.projectId);
-});
 
 async function drawParams(projectId) {
     const project = await loadProject(projectId);

@@ -31,11 +31,9 @@ function renderPrivacy() {
 }
 
 function renderLegalPage(title, sections) {
-    showNav();
-    setPageName(t(title));
     const words = (content) =>
         Array.isArray(content) ? `<ul>${content.map((text) => `<li>${t(text)}</li>`).join("")}</ul>` : `<p>${t(content)}</p>`;
-    document.getElementById("app").innerHTML = `
+    showPage(`
         <div class="page legal-page">
             ${settingsBackLink()}
             <article class="card selectable">
@@ -43,5 +41,5 @@ function renderLegalPage(title, sections) {
                 <p class="text-muted">${t("Effective Date: January 1, 2026")}</p>
                 ${sections.map(([heading, content]) => `<section><h3>${t(heading)}</h3>${words(content)}</section>`).join("")}
             </article>
-        </div>`;
+        </div>`);
 }

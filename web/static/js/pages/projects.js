@@ -52,7 +52,6 @@ const STATUS_PILLS = [
 ];
 
 let shownProjectType = 2;
-let isRenderingProjects = false;
 let projectsRefreshTimer = null;
 
 function getStatusLabel(status) {
@@ -78,28 +77,15 @@ function viewPipeline(id) {
 // --- The list ---
 
 async function renderProjects(projectType = 1) {
-    if (isRenderingProjects) return;
-    isRenderingProjects = true;
-    try {
-        await drawProjectList(projectType);
-    } finally {
-        isRenderingProjects = false;
-    }
+    shownProjectType = projectType;
     if (window._pendingNewProject) {
         window._pendingNewProject = false;
-        showNewProjectForm();
+        await showNewProjectForm();
+        return;
     }
-}
-
-async function drawProjectList(projectType) {
-    shownProjectType = projectType;
     const isBatch = projectType === 2 && /[?&]view=batch/.test(location.hash) && Boolean(window.renderBatchQueueContent);
-    stopAllPreviews();
-    window._batchStopPolling?.();
-    clearProjectsRefreshInterval();
-    showNav();
-    setPageName(t(PROJECT_LISTS[projectType].page));
-    document.getElementById("app").innerHTML = `
+    const { root } = showPage(
+        `
         <div class="page projects-page">
             ${projectType === 2 && window.renderBatchQueueContent ? projectViewBar(isBatch) : ""}
             <div id="projectsContent">
@@ -107,18 +93,17 @@ async function drawProjectList(projectType) {
                     ${'<div class="skeleton project-skeleton"></div>'.repeat(3)}
                 </div>
             </div>
-        </div>`;
-    const page = document.querySelector(".projects-page");
-    onActions(page, PROJECT_ACTIONS);
-    wireProjectCards(page);
+        </div>`,
+        { actions: PROJECT_ACTIONS, onLeave: clearProjectsRefreshInterval },
+    );
+    wireProjectCards(root);
     if (isBatch) {
         window.renderBatchQueueContent("projectsContent");
         return;
     }
-    const grid = page.querySelector(".projects-grid");
+    const grid = root.querySelector(".projects-grid");
     try {
-        const { projects } = await api.get("/projects/", { type: projectType });
-        if (!grid.isConnected) return; // the user has gone on
+        const { projects } = await whileOpen(api.get("/projects/", { type: projectType }));
         setState("projects", projects);
         fillProjectGrid(grid, projects);
     } catch (error) {
@@ -165,6 +150,11 @@ function fillProjectGrid(grid, projects) {
     grid.innerHTML = newCard + (projects.length === 0 ? none : "");
     showMoreProjects(grid, PROJECTS_PAGE_SIZE);
     if (projects.some(({ status }) => isRunningStatus(Number(status)))) startProjectsRefreshInterval();
+}
+
+// After a change, unless the user has gone on meanwhile.
+function reloadProjects() {
+    if (document.querySelector(".projects-page")) renderProjects(shownProjectType);
 }
 
 // By the ids that show, not by a count: deleting and refreshing shorten both the list and the grid.
@@ -459,7 +449,7 @@ function showProjectFailure(error, title, name) {
     else showError(displayError(error, title), "project", { level: "modal", error });
 }
 
-function showRenameDialog(projectId, currentName = "", onRenamed = () => renderProjects(shownProjectType)) {
+function showRenameDialog(projectId, currentName = "", onRenamed = reloadProjects) {
     const dialog = createModal({
         title: t("Rename Project"),
         body: `
@@ -524,5 +514,5 @@ function forgetProject(id) {
     setState("projects", state.projects.filter((project) => String(project.id) !== id));
     cardElement(id)?.remove();
     hideProjectPopup();
-    if (state.projects.length === 0) renderProjects(shownProjectType);
+    if (state.projects.length === 0) reloadProjects();
 }

@@ -1,9 +1,10 @@
 // A new account. Registering does not sign in.
 
 function renderRegister() {
-    const page = showAccountPage(`
+    showAccountPage(
+        `
         <h2 class="page-title">${t("Create Account")}</h2>
-        <form id="registerForm" novalidate>
+        <form id="registerForm" data-action="register" novalidate>
             ${accountField({ id: "regNickname", label: "Nickname", attributes: 'maxlength="30" autocomplete="nickname"' })}
             ${accountField({
                 id: "regEmail",
@@ -31,10 +32,11 @@ function renderRegister() {
             })}
             <button type="submit" class="btn btn-primary btn-lg" id="regBtn">${t("Register")}</button>
         </form>
-        <p>${t("Already have an account?")} <a class="link" href="#/login">${t("Login")}</a></p>`);
-    page.querySelector("form").addEventListener("submit", handleRegister);
+        <p>${t("Already have an account?")} <a class="link" href="#/login">${t("Login")}</a></p>`,
+        { register: handleRegister, sendCode: handleSendCode },
+        renderRegister,
+    );
     document.getElementById("regPassword").addEventListener("input", updatePasswordStrength);
-    onActions(page, { reveal: revealPassword, sendCode: handleSendCode });
     document.getElementById("regNickname").focus();
 }
 
@@ -56,8 +58,7 @@ function updatePasswordStrength() {
     document.getElementById("strengthLabel").textContent = t(STRENGTH_LABELS[strength]);
 }
 
-async function handleRegister(event) {
-    event.preventDefault();
+async function handleRegister() {
     const value = (id) => document.getElementById(id).value;
     const isComplete = showFieldProblems({
         regEmail: emailProblem("regEmail"),

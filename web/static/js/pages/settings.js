@@ -28,10 +28,9 @@ async function loadSettingsData() {
 }
 
 async function renderSettings() {
-    await loadSettingsData();
-    if (router.path() !== "/settings") return;
-    const app = document.getElementById("app");
-    app.innerHTML = `
+    await whileOpen(loadSettingsData());
+    const { root } = showPage(
+        `
         <div class="page settings-page">
             ${Segmented.render({
                 items: [
@@ -54,13 +53,11 @@ async function renderSettings() {
                 <a class="link" href="#/privacy">${t("Privacy Policy")}</a>
                 <a class="link" href="#/terms">${t("Terms of Service")}</a>
             </footer>
-        </div>`;
-    const page = app.firstElementChild;
-    Segmented.wire(page, { onPick: switchSettingsTab });
+        </div>`,
+        { actions: SETTINGS_ACTIONS },
+    );
+    Segmented.wire(root, { onPick: switchSettingsTab });
     switchSettingsTab(activeSettingsTab);
-    onActions(page, SETTINGS_ACTIONS);
-    page.addEventListener("change", (event) => SETTINGS_CHANGES[event.target.name]?.(event.target));
-    page.addEventListener("submit", (event) => event.preventDefault());
     if (api.token) showSettingsAvatar();
 }
 
@@ -80,12 +77,9 @@ const SETTINGS_ACTIONS = {
     pickAvatar: (button) => choosePresetAvatar(button.dataset.value),
     uploadAvatar,
     changePassword: openPasswordDialog,
-};
-
-const SETTINGS_CHANGES = {
     accent: (select) => setAccent(select.value),
     language: (select) => I18N.setLang(select.value), // the router draws the page again
-    error_reporting_consent: saveErrorReporting,
+    errorReporting: saveErrorReporting,
     experimental: saveExperimentalFeatures,
 };
 
@@ -121,7 +115,7 @@ function appearanceSettings() {
         `<div class="choice-cards form-group">${themes.join("")}</div>
         <div class="form-group">
             <label class="form-label" for="accentSelect">${t("Accent Color")}</label>
-            <select class="form-input settings-select" id="accentSelect" name="accent">${accents.join("")}</select>
+            <select class="form-input settings-select" id="accentSelect" data-action="accent">${accents.join("")}</select>
         </div>
         <div class="form-label form-label-row">${t("Interface Font")}</div>
         <div class="choice-cards" id="fontCards">${fontCards()}</div>`,
@@ -199,20 +193,20 @@ function languageSettings() {
     return settingsCard(
         "Language",
         `<label class="form-label form-label-row" for="languageSelect">${t("System Language")}</label>
-        <select class="form-input settings-select" id="languageSelect" name="language">${options.join("")}</select>`,
+        <select class="form-input settings-select" id="languageSelect" data-action="language">${options.join("")}</select>`,
     );
 }
 
 function privacySettings() {
     const isOn = window._settingsData.error_reporting_consent === true;
     const help = "Automatically send error reports to help us improve the product. No personal data is included.";
-    return settingsCard("Privacy", settingsSwitch("error_reporting_consent", "", "Auto error reporting", help, isOn));
+    return settingsCard("Privacy", settingsSwitch("errorReporting", "error_reporting_consent", "Auto error reporting", help, isOn));
 }
 
-function settingsSwitch(name, value, label, help, isOn) {
+function settingsSwitch(action, name, label, help, isOn) {
     return `
         <label class="form-checkbox settings-switch">
-            <input type="checkbox" name="${name}" value="${value}" ${isOn ? "checked" : ""}
+            <input type="checkbox" name="${name}" data-action="${action}" ${isOn ? "checked" : ""}
                 ${settingsLoaded ? "" : "disabled"}>
             <span>${t(label)}<span class="form-help">${t(help)}</span></span>
         </label>`;
@@ -270,7 +264,7 @@ function experimentalSettings() {
 }
 
 async function saveExperimentalFeatures(box) {
-    const updates = { [box.value]: box.checked };
+    const updates = { [box.name]: box.checked };
     try {
         await api.put("/system/config", updates);
     } catch (error) {
@@ -300,10 +294,10 @@ function accountSettings() {
                 <span class="truncate">${escapeHtml(displayName())}</span>
                 <button type="button" class="btn btn-secondary btn-sm" data-action="editNickname">${t("Edit")}</button>
             </div>
-            <form data-part="nicknameEditor" hidden>
+            <form data-part="nicknameEditor" data-action="saveNickname" hidden>
                 <div class="form-row">
                     <input class="form-input" maxlength="30" aria-label="${t("Nickname")}">
-                    <button type="submit" class="btn btn-primary" data-action="saveNickname">${t("Save")}</button>
+                    <button type="submit" class="btn btn-primary">${t("Save")}</button>
                     <button type="button" class="btn btn-secondary" data-action="cancelNickname">${t("Cancel")}</button>
                 </div>
                 <p class="form-error" role="alert"></p>
@@ -347,9 +341,7 @@ function toggleNicknameEditor(isOpen) {
     field.select();
 }
 
-async function saveNickname(button) {
-    const editor = settingsPart("nicknameEditor");
-    button.disabled = true;
+async function saveNickname(editor) {
     try {
         const answer = await api.put("/user/nickname", { nickname: editor.querySelector("input").value.trim() });
         if (!answer?.success) throw Object.assign(new Error(answer?.message ?? ""), { error_code: answer?.error_code });
@@ -361,7 +353,6 @@ async function saveNickname(button) {
     } catch (error) {
         editor.querySelector(".form-error").textContent = errorText(error) || error.error_code ? displayError(error) : t("Save failed");
     }
-    button.disabled = false;
 }
 
 function showSettingsAvatar() {

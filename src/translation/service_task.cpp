@@ -1,4 +1,4 @@
-#include "subtitles/service_task.h"
+#include "translation/service_task.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "service/service.h"
-#include "subtitles/srt_correction.h"
+#include "translation/srt_correction.h"
 
 using namespace std::chrono_literals;
 

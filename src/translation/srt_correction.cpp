@@ -1,4 +1,4 @@
-#include "subtitles/srt_correction.h"
+#include "translation/srt_correction.h"
 
 #include <algorithm>
 #include <cmath>
@@ -76,7 +76,7 @@ Result<CorrectedTexts> correct_subtitle_texts(const TranslationClient& client,
         for (std::size_t place = first; place < first + batch.size(); ++place) {
             auto text = found.find(std::to_string(place - first + 1));
             if (text == found.end()) {
-                ++missing;
+                missing += !trim(texts[place]).empty(); // a cue without text lacks nothing
                 continue;
             }
             corrected.texts[place] = text->second;

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/result.h"
-#include "subtitles/service_task.h"
+#include "translation/service_task.h"
 
 struct CorrectedTexts {
     std::vector<std::string> texts; // one for each text given, in the same order

@@ -1,0 +1,89 @@
+#include "speakers/line_alignment.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "speech/simplified_chinese.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+constexpr std::u32string_view MARKS = U"!(),-.:;?[]~\"'！（），：；？～—‘’“”…、。《》【】·";
+
+std::u32string normalised(std::string_view text)
+{
+    return to_code_points(to_simplified_chinese(text));
+}
+
+struct LineCharacter {
+    std::size_t line = 0, place = 0;
+    char32_t character = 0;
+};
+
+std::vector<LineCharacter> spoken_characters(std::span<const std::u32string> texts)
+{
+    std::vector<LineCharacter> characters;
+    for (std::size_t line = 0; line < texts.size(); line++)
+        for (std::size_t place = 0; place < texts[line].size(); place++)
+            if (!is_punctuation_char(texts[line][place]))
+                characters.push_back({line, place, texts[line][place]});
+    return characters;
+}
+
+// The marks behind a span's last character belong to it.
+void take_marks(std::vector<SpokenSpan>& spans, std::u32string_view text)
+{
+    for (std::size_t i = 0; i < spans.size(); i++) {
+        const std::size_t next = i + 1 < spans.size() ? spans[i + 1].from : text.size();
+        while (spans[i].to < next && is_punctuation_char(text[spans[i].to]))
+            spans[i].to++;
+    }
+}
+
+}
+
+bool is_punctuation_char(char32_t character)
+{
+    return is_white_space(character) || MARKS.contains(character);
+}
+
+std::vector<std::vector<SpokenSpan>> align_chunks_to_lines(std::span<const SrtCue> lines,
+                                                           std::span<const TimedSegment> chunks)
+{
+    std::vector<std::u32string> texts;
+    for (const SrtCue& line : lines)
+        texts.push_back(normalised(line.text));
+    const std::vector<LineCharacter> characters = spoken_characters(texts);
+    std::vector<std::vector<SpokenSpan>> spans(lines.size());
+    std::span<const LineCharacter> rest = characters;
+    for (const TimedSegment& chunk : chunks) {
+        std::u32string spoken = normalised(chunk.text);
+        std::erase_if(spoken, is_punctuation_char);
+        if (spoken.empty() || spoken.size() > rest.size() ||
+            !std::ranges::equal(spoken, rest.first(spoken.size()), {}, {}, &LineCharacter::character))
+            continue;
+        // The same words may come again later, and the recogniser may have heard them twice here.
+        const SrtCue& first = lines[rest[0].line];
+        if (chunk.end <= first.start || chunk.start >= first.end)
+            continue;
+        for (const LineCharacter& at : rest.first(spoken.size())) {
+            std::vector<SpokenSpan>& own = spans[at.line];
+            if (&at == &rest[0] || at.line != (&at - 1)->line)
+                own.push_back({chunk.start, chunk.end, at.place, at.place});
+            own.back().to = at.place + 1;
+        }
+        rest = rest.subspan(spoken.size());
+    }
+
+    std::size_t count = 0;
+    for (std::size_t line = 0; line < lines.size(); line++) {
+        take_marks(spans[line], texts[line]);
+        count += spans[line].size();
+    }
+    if (count == 0)
+        log_info(LOG, "[Pipeline] No raw ASR chunks aligned; using proportional text distribution");
+    else
+        log_info(LOG, "[Pipeline] Aligned {} raw ASR chunks to {} SRT segments", count, lines.size());
+    return spans;
+}

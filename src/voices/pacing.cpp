@@ -1,0 +1,158 @@
+#include "voices/pacing.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "media/wav.h"
+#include "voices/time_stretch.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::services::tts_pacing";
+
+constexpr double FASTEST = 1.5;
+constexpr double CAPPED = 1.499999;
+constexpr double AUDIBLE = 1.005;      // a speed at or below it leaves the clip alone
+constexpr double SAME_LENGTH = 0.01;   // ratios this close to 1 are no change
+constexpr double NO_TIME = 1e-9;       // seconds
+constexpr double COUNTED_STRETCH = 30; // seconds. One overlong early line must not speed up a whole film
+
+struct PacingEntry {
+    ClipTiming* clip;
+    std::uint64_t frames = 0, lead_samples = 0; // of the file, and of the silence before its speech
+    double speech = 0;                          // seconds without that silence
+    double budget = 0;                          // the time that there is for it
+    double speed = 1;
+
+    std::uint64_t speech_samples() const { return frames - lead_samples; }
+};
+
+std::uint64_t lead_of(const ClipTiming& clip, std::uint32_t sample_rate)
+{
+    return saturate<std::uint64_t>(std::round(clip.onset * sample_rate));
+}
+
+std::vector<PacingEntry> measure(std::vector<ClipTiming>& clips, std::uint32_t sample_rate)
+{
+    std::vector<PacingEntry> entries;
+    for (std::size_t i = 0; i < clips.size(); ++i) {
+        ClipTiming& clip = clips[i];
+        Result<WavReader> wav = WavReader::open(clip.path);
+        if (!wav) {
+            log_warn(LOG, "[TtsPacing] Cannot read clip {}, leaving it at natural pace: {}",
+                     clip.path.string(), wav.error());
+            continue;
+        }
+        if (wav->format().sample_rate != sample_rate) {
+            log_warn(LOG, "[TtsPacing] Clip {} is {} Hz but the track is {} Hz, leaving it at natural pace",
+                     clip.path.string(), wav->format().sample_rate, sample_rate);
+            continue;
+        }
+        PacingEntry entry{.clip = &clip, .frames = wav->frames()};
+        entry.lead_samples = std::min(entry.frames, lead_of(clip, sample_rate));
+        entry.speech = static_cast<double>(entry.speech_samples()) / sample_rate;
+        double slot_end = i + 1 < clips.size() ? clips[i + 1].start : clip.end;
+        entry.budget = slot_end - clip.start - clip.onset;
+        entries.push_back(entry);
+    }
+    return entries;
+}
+
+// The slowest speed at which all speech before each clip is over when that clip begins.
+double find_base_rate(const std::vector<PacingEntry>& entries, std::uint32_t sample_rate)
+{
+    double base = 1, speech = 0, leads = 0;
+    for (const PacingEntry& entry : entries) {
+        double available = entry.clip->start - entries.front().clip->start - leads;
+        if (available >= COUNTED_STRETCH)
+            base = std::max(base, speech / available);
+        speech += entry.speech;
+        leads += static_cast<double>(entry.lead_samples) / sample_rate;
+    }
+    return std::min(base, FASTEST);
+}
+
+Result<> pace_clip(const PacingEntry& entry, std::uint32_t sample_rate)
+{
+    ClipTiming& clip = *entry.clip;
+    Result<WavSamples> wav = read_wav_samples(clip.path);
+    if (!wav) {
+        log_warn(LOG, "[TtsPacing] Cannot read clip {}, leaving it at natural pace: {}", clip.path.string(),
+                 wav.error());
+        return {};
+    }
+    std::vector<std::int16_t>& samples = wav->samples;
+    if (entry.lead_samples >= samples.size() || std::abs(1 / entry.speed - 1) < SAME_LENGTH)
+        return {};
+    std::vector<std::int16_t> faster =
+        wsola_stretch(std::span(samples).subspan(entry.lead_samples), entry.speed, sample_rate);
+    if (faster.size() == entry.speech_samples())
+        return {};
+    samples.resize(entry.lead_samples);
+    samples.insert(samples.end(), faster.begin(), faster.end());
+    TRY(write_wav(clip.path, samples, sample_rate));
+
+    double speech = static_cast<double>(faster.size()) / sample_rate, ratio = entry.speech / speech;
+    clip.final_duration = round2(static_cast<double>(samples.size()) / sample_rate);
+    clip.speed = std::abs(ratio - 1) < SAME_LENGTH ? 1 : round2(ratio);
+    clip.effective_duration = round2(clip.original_duration / clip.speed);
+    clip.wsola = entry.speed < CAPPED ? "pace" : "pace_capped";
+    log_debug(LOG, "[TtsPacing] Cue {} paced to {:.2f}x: {:.2f}s -> {:.2f}s in a {:.2f}s budget", clip.index,
+              clip.speed, entry.speech, speech, entry.budget);
+    return {};
+}
+
+}
+
+Result<PacingSummary> pace_clips(std::vector<ClipTiming>& clips, std::uint32_t sample_rate)
+{
+    std::ranges::stable_sort(clips, {}, &ClipTiming::start);
+    std::vector<PacingEntry> entries = measure(clips, sample_rate);
+    PacingSummary summary{.clips = entries.size(), .base_rate = find_base_rate(entries, sample_rate)};
+    for (PacingEntry& entry : entries) {
+        double needed = entry.budget > NO_TIME ? entry.speech / entry.budget : FASTEST;
+        entry.speed = std::clamp(std::max(summary.base_rate, needed), 1.0, FASTEST);
+        summary.paced += entry.speed > AUDIBLE;
+        summary.capped += entry.speed >= CAPPED;
+        summary.speech_seconds += entry.speech;
+    }
+    for (const PacingEntry& entry : entries) {
+        entry.clip->natural_speech = round2(entry.speech);
+        if (entry.speech_samples() > 0 && entry.speed > AUDIBLE)
+            TRY(pace_clip(entry, sample_rate));
+        else
+            log_debug(LOG,
+                      "[TtsPacing] Cue {} keeps natural pace (speech {:.2f}s, budget {:.2f}s, base {:.3f}x)",
+                      entry.clip->index, entry.speech, entry.budget, summary.base_rate);
+    }
+    log_info(LOG, "[TtsPacing] {} clips, base rate {:.3f}x, {} paced, {:.1f}s of speech", summary.clips,
+             summary.base_rate, summary.paced, summary.speech_seconds);
+    return summary;
+}
+
+void read_preview_clip(std::span<ClipTiming> clips, std::uint32_t sample_rate)
+{
+    for (ClipTiming& clip : clips) {
+        Result<WavReader> wav = WavReader::open(clip.path);
+        if (!wav) {
+            log_warn(LOG, "[TtsPacing] Cannot read preview clip {}, leaving it as written: {}",
+                     clip.path.string(), wav.error());
+            continue;
+        }
+        if (wav->format().sample_rate != sample_rate) {
+            log_warn(LOG, "[TtsPacing] Preview clip {} is {} Hz but track is {} Hz, left as written",
+                     clip.path.string(), wav->format().sample_rate, sample_rate);
+            continue;
+        }
+        std::uint64_t lead = std::min(wav->frames(), lead_of(clip, sample_rate));
+        clip.natural_speech = round2(static_cast<double>(wav->frames() - lead) / sample_rate);
+        clip.final_duration = round2(static_cast<double>(wav->frames()) / sample_rate);
+        clip.speed = 1;
+        clip.effective_duration = round2(clip.original_duration);
+        clip.wsola = "none";
+    }
+    log_info(LOG, "[TtsPacing] {} preview clip(s) shipped at natural pace (a single cue has no track base)",
+             clips.size());
+}

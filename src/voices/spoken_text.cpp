@@ -1,0 +1,285 @@
+#include "voices/spoken_text.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "voices/text_normalizer.h"
+
+namespace {
+
+constexpr std::u32string_view SENTENCE_ENDS = U"!.;?！；？。";
+constexpr std::u32string_view CLAUSE_BREAKS = U",:、，：";
+constexpr std::u32string_view CLOSING_MARKS = U"，。！？；：、”’」』】）》"; // no blank before them
+constexpr std::u32string_view OPENING_MARKS = U"（【「『《“‘";               // none after these
+constexpr std::u32string_view CJK_TRAILING_MARKS = U"、。〈〉《》「」『』【】！（），：；？–—…·";
+constexpr std::u32string_view LEADING_MARKS = U".…。";
+constexpr std::u32string_view INVISIBLE = U"\u00AD\u200B\u200C\u200D\uFEFF";
+
+struct BracketPair {
+    char32_t open, close;
+};
+constexpr BracketPair BRACKET_PAIRS[] = {
+    {U'[', U']'}, {U'{', U'}'}, {U'【', U'】'}, {U'『', U'』'}, {U'「', U'」'}};
+
+bool is_one_of(std::u32string_view marks, char32_t c)
+{
+    return marks.find(c) != marks.npos;
+}
+bool is_ascii_digit(char32_t c)
+{
+    return c >= U'0' && c <= U'9';
+}
+bool is_ascii_letter(char32_t c)
+{
+    return (c >= U'a' && c <= U'z') || (c >= U'A' && c <= U'Z');
+}
+bool is_ascii_word(char32_t c)
+{
+    return is_ascii_letter(c) || is_ascii_digit(c);
+}
+bool is_ascii_punctuation_char(char32_t c)
+{
+    return c > U' ' && c < 0x7F && !is_ascii_word(c);
+}
+bool is_han(char32_t c)
+{
+    return (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF) || (c >= 0xF900 && c <= 0xFAFF);
+}
+bool is_cjk_or_kana(char32_t c)
+{
+    return is_han(c) || (c >= 0x3040 && c <= 0x30FF);
+}
+// Between two of these, pieces of a text are joined without a blank.
+bool is_cjk_join_char(char32_t c)
+{
+    return is_han(c) || (c >= 0x2E80 && c <= 0x2EFF) || (c >= 0x3000 && c <= 0x303F);
+}
+
+void replace_every(std::u32string& text, std::u32string_view from, std::u32string_view to)
+{
+    for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
+        text.replace(at, from.size(), to);
+}
+void replace_until_none(std::u32string& text, std::u32string_view from, std::u32string_view to)
+{
+    while (text.find(from) != text.npos)
+        replace_every(text, from, to);
+}
+
+std::u32string visible_characters(std::string_view text)
+{
+    std::u32string visible;
+    for (char32_t c : to_code_points(text)) {
+        bool is_control = c < 0x20 || (c >= 0x7F && c < 0xA0);
+        if (c == U'\t')
+            visible += U' ';
+        else if ((!is_control || c == U'\n') && !is_one_of(INVISIBLE, c))
+            visible += c;
+    }
+    return visible;
+}
+
+void quote_asides(std::u32string& text)
+{
+    for (auto [open, close] : BRACKET_PAIRS) {
+        std::size_t begin = 0, end = 0;
+        while ((begin = text.find(open)) != text.npos && (end = text.find(close, begin)) != text.npos)
+            text[begin] = text[end] = U'"';
+    }
+}
+
+// Does the Latin run at `at`, seen in the direction of `step`, need a blank beside Chinese? Words do, "3.5"
+// does, "2024" does not.
+bool latin_run_qualifies(std::u32string_view text, std::size_t at, int step)
+{
+    bool has_inner_mark = false;
+    for (; at < text.size(); at += step) { // below 0 it wraps around
+        char32_t c = text[at];
+        if (is_ascii_letter(c))
+            return true;
+        if (!is_ascii_digit(c) && !is_one_of(U"+-./:_", c))
+            break;
+        if ((c == U'.' || c == U'/') && at + 1 < text.size() && is_ascii_word(text[at + 1]))
+            has_inner_mark = true;
+    }
+    return has_inner_mark;
+}
+
+std::u32string part_scripts(std::u32string_view text)
+{
+    std::u32string parted;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (i > 0 &&
+            ((is_ascii_word(text[i]) && is_cjk_or_kana(text[i - 1]) && latin_run_qualifies(text, i, 1)) ||
+             (is_cjk_or_kana(text[i]) && is_ascii_word(text[i - 1]) && latin_run_qualifies(text, i - 1, -1))))
+            parted += U' ';
+        parted += text[i];
+    }
+    return parted;
+}
+
+std::u32string without_blanks_at_marks(std::u32string_view text)
+{
+    std::u32string kept;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        bool before_mark = i + 1 < text.size() && is_one_of(CLOSING_MARKS, text[i + 1]);
+        bool after_mark = i > 0 && is_one_of(OPENING_MARKS, text[i - 1]);
+        if (text[i] != U' ' || !(before_mark || after_mark))
+            kept += text[i];
+    }
+    return kept;
+}
+
+std::string end_cjk_sentence(std::u32string text)
+{
+    char32_t last = text.back();
+    if (is_one_of(SENTENCE_ENDS, last))
+        return to_utf8(text);
+    bool quote_has_end = last == U'"' && text.size() > 1 && is_one_of(SENTENCE_ENDS, text[text.size() - 2]);
+    if (quote_has_end)
+        return to_utf8(text);
+    if (last != U'"' && (is_ascii_punctuation_char(last) || is_one_of(CJK_TRAILING_MARKS, last)))
+        text.pop_back();
+    return to_utf8(text + U'。');
+}
+
+std::size_t word_count(std::u32string_view text)
+{
+    std::size_t words = 0;
+    for (std::size_t i = 0; i < text.size(); ++i)
+        words += !is_white_space(text[i]) && (i == 0 || is_white_space(text[i - 1]));
+    return words;
+}
+
+// Cuts behind each of the marks, but not inside "3.5" and "10:30". The last piece may have no mark.
+std::vector<std::u32string_view> cut_after(std::u32string_view text, std::u32string_view marks)
+{
+    std::vector<std::u32string_view> pieces;
+    std::size_t begin = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        bool in_number =
+            i > 0 && i + 1 < text.size() && is_ascii_digit(text[i - 1]) && is_ascii_digit(text[i + 1]);
+        if (is_one_of(marks, text[i]) && !in_number) {
+            pieces.push_back(text.substr(begin, i + 1 - begin));
+            begin = i + 1;
+        }
+    }
+    pieces.push_back(text.substr(begin)); // may be empty
+    return pieces;
+}
+
+std::u32string_view trim_characters(std::u32string_view text)
+{
+    while (!text.empty() && is_white_space(text.front()))
+        text.remove_prefix(1);
+    while (!text.empty() && is_white_space(text.back()))
+        text.remove_suffix(1);
+    return text;
+}
+
+// Sentences, and clauses of those that are long.
+std::vector<std::u32string_view> natural_pieces(std::u32string_view text)
+{
+    std::vector<std::u32string_view> pieces;
+    auto add = [&](std::u32string_view piece) {
+        if (piece = trim_characters(piece); !piece.empty())
+            pieces.push_back(piece);
+    };
+    std::vector<std::u32string_view> sentences = cut_after(text, SENTENCE_ENDS);
+    if (sentences.size() == 1) {
+        std::ranges::for_each(cut_after(text, CLAUSE_BREAKS), add);
+        return pieces;
+    }
+    std::u32string_view rest = sentences.back();
+    sentences.pop_back();
+    for (std::u32string_view sentence : sentences) {
+        std::vector<std::u32string_view> clauses = cut_after(sentence, CLAUSE_BREAKS);
+        if (trim_characters(sentence).size() > 100 && clauses.size() > 2)
+            std::ranges::for_each(clauses, add);
+        else
+            add(sentence);
+    }
+    add(rest);
+    return pieces;
+}
+
+}
+
+std::string clean_tts_punctuation(std::string_view original)
+{
+    std::u32string text = visible_characters(original);
+    const std::u32string stop = std::ranges::any_of(text, is_cjk_or_kana) ? U"。" : U".";
+    for (std::u32string_view ellipsis : {U"……", U"...", U"…"})
+        replace_every(text, ellipsis, stop);
+    replace_until_none(text, stop + stop, stop);
+    for (std::u32string_view mark : {U"！", U"？", U"，", U","})
+        replace_until_none(text, std::u32string(mark) + std::u32string(mark), mark);
+    replace_every(text, U"！？", U"？！");
+    quote_asides(text);
+    text = part_scripts(text);
+    replace_until_none(text, U"  ", U" ");
+    return std::string(trim(to_utf8(without_blanks_at_marks(text))));
+}
+
+std::string tidy_tts_text(std::string_view original)
+{
+    std::u32string text = to_code_points(trim(original));
+    std::ranges::replace_if(
+        text, [](char32_t c) { return c == U'\r' || c == U'\n'; }, U' ');
+    replace_until_none(text, U"  ", U" ");
+    std::u32string_view begun = text;
+    while (!begun.empty() && is_one_of(LEADING_MARKS, begun.front())) {
+        begun.remove_prefix(1);
+        while (!begun.empty() && is_white_space(begun.front()))
+            begun.remove_prefix(1);
+    }
+    if (!begun.empty())
+        text = std::u32string(begun);
+    if (text.empty())
+        return {};
+    if (std::ranges::any_of(text, is_cjk_or_kana))
+        return end_cjk_sentence(std::move(text));
+
+    std::string first = to_utf8(text.substr(0, 1));
+    std::string line = (to_lower(first) == first ? to_upper(first) : first) + to_utf8(text.substr(1));
+    if (is_alphanumeric(text.back()))
+        line += '.';
+    return word_count(text) < 5 ? std::string(8, ' ') + line : line;
+}
+
+std::string prepare_spoken_text(std::string_view text, std::string_view language)
+{
+    return tidy_tts_text(normalize_tts_text(clean_tts_punctuation(text), language));
+}
+
+std::vector<std::string> split_text_for_synthesis(std::string_view original)
+{
+    const std::u32string text = to_code_points(original);
+    std::vector<std::u32string> chunks;
+    if (text.size() > 50)
+        for (std::u32string_view piece : natural_pieces(text)) {
+            if (chunks.empty() || chunks.back().size() + piece.size() > 150) {
+                chunks.emplace_back(piece);
+                continue;
+            }
+            if (!is_cjk_join_char(chunks.back().back()) || !is_cjk_join_char(piece.front()))
+                chunks.back() += U' ';
+            chunks.back() += piece;
+        }
+    if (chunks.size() < 2)
+        return {std::string(original)};
+    std::vector<std::string> texts;
+    std::ranges::transform(chunks, std::back_inserter(texts), to_utf8);
+    return texts;
+}
+
+bool contains_cjk(std::string_view text)
+{
+    return std::ranges::any_of(to_code_points(text), is_cjk_or_kana);
+}
+
+bool is_mixed_script(std::string_view text)
+{
+    std::u32string characters = to_code_points(text);
+    return std::ranges::any_of(characters, is_cjk_or_kana) && std::ranges::any_of(characters, is_ascii_word);
+}

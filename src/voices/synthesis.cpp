@@ -1,0 +1,342 @@
+#include "voices/synthesis.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "media/wav.h"
+#include "subtitles/srt.h"
+#include "voices/clip_track.h"
+#include "voices/cue_speech.h"
+#include "voices/pacing.h"
+#include "voices/voice_onsets.h"
+
+namespace {
+
+constexpr std::size_t LONGEST_TEXT = 400;
+
+double seconds(std::chrono::milliseconds time)
+{
+    return static_cast<double>(time.count()) / 1000;
+}
+
+// The voice of the project itself, where the caller chose none.
+std::optional<fs::path> find_reference(const EngineRules& rules, const SynthesisRequest& request)
+{
+    if (request.reference)
+        return request.reference;
+    const fs::path voice = request.subtitles.parent_path().parent_path() / "voice";
+    for (const char* name : {"vocals.wav", "original.wav"})
+        if (path_exists(voice / name)) {
+            log_info(rules.log,
+                     "[{}] No reference audio provided; using project vocals as voice-clone reference: {}",
+                     rules.tag, (voice / name).string());
+            return voice / name;
+        }
+    log_warn(rules.log, "[{}] No reference audio available: nothing tells the model how to sound", rules.tag);
+    return {};
+}
+
+// Samples between 16-bit steps come out as faint noise instead of as distortion.
+class Dither
+{
+public:
+    float next() { return draw() + draw(); }
+
+private:
+    float draw()
+    {
+        m_state ^= m_state << 13, m_state ^= m_state >> 7, m_state ^= m_state << 17;
+        return static_cast<float>(m_state) * 0x1p-64f - 0.5f;
+    }
+    std::uint64_t m_state = 0xDEADBEEF; // each clip begins alike
+};
+
+std::vector<std::int16_t> clip_samples(std::span<const float> speech, std::size_t lead, bool dithered)
+{
+    std::vector<std::int16_t> samples(lead);
+    samples.reserve(lead + speech.size());
+    Dither dither;
+    for (float sample : speech)
+        samples.push_back(
+            to_sample16(dithered ? std::clamp(sample + dither.next() / 32767, -1.f, 1.f) : sample));
+    return samples;
+}
+
+bool can_be_spoken(std::string_view text)
+{
+    return std::ranges::any_of(to_code_points(text), is_alphanumeric);
+}
+
+// One call: the cues of one file with one voice.
+class Synthesis
+{
+public:
+    Synthesis(const EngineRules& rules, const SynthesisRequest& request, SpeechModel& model,
+              ClonedVoice& voice, fs::path clip_folder, std::vector<SrtCue> cues)
+        : m_rules(rules), m_request(request), m_model(model), m_voice(voice),
+          m_clip_folder(std::move(clip_folder)), m_cues(std::move(cues)), m_rate(model.sample_rate()),
+          m_onsets(read_voice_onsets(request.onsets_file))
+    {}
+
+    Result<SynthesisOutcome> run()
+    {
+        TRY(speak_cues());
+        report(92, "Adjusting speech timing...");
+        if (m_request.only_cue)
+            read_preview_clip(m_clips, m_rate);
+        else
+            TRY(pace_clips(m_clips, m_rate));
+        if (m_clips.empty())
+            return failure("{}: {}",
+                           m_request.only_cue ? "Single segment synthesis failed"
+                                              : "No audio clips were generated",
+                           summarize_unvoiced_cues(m_dropped));
+        keep_metadata();
+        if (m_request.only_cue)
+            return SynthesisOutcome{m_clips.front().path, m_dropped, {}};
+        return join_clips();
+    }
+
+private:
+    void report(int percent, std::string_view text) const
+    {
+        if (m_request.progress)
+            m_request.progress(percent, text);
+    }
+
+    void drop(const SrtCue& cue, std::string reason)
+    {
+        log_warn(m_rules.log, "[{}] Skipping segment {}: {}", m_rules.tag, cue.index, reason);
+        m_dropped.push_back({cue.index, std::move(reason)});
+    }
+
+    Result<> speak_cues()
+    {
+        std::vector<const SrtCue*> selected;
+        for (const SrtCue& cue : m_cues)
+            if (!m_request.only_cue || cue.index == *m_request.only_cue)
+                selected.push_back(&cue);
+        auto weight = [](const SrtCue* cue) { return std::max<std::size_t>(character_count(cue->text), 1); };
+        std::size_t total = 0, done = 0;
+        for (const SrtCue* cue : selected)
+            total += weight(cue);
+
+        for (std::size_t i = 0; i < selected.size(); ++i) {
+            auto report_cue = [&] {
+                int share = static_cast<int>(done * (m_rules.last_percent - m_rules.first_percent) / total);
+                report(m_rules.first_percent + share,
+                       fmt::format(fmt::runtime(m_rules.cue_text), i + 1, selected.size()));
+            };
+            if (m_request.stop.stop_requested())
+                return std::unexpected(user_cancelled_error());
+            if (m_rules.reports_before_cue)
+                report_cue();
+            TRY(speak(*selected[i]));
+            done += weight(selected[i]);
+            if (!m_rules.reports_before_cue)
+                report_cue();
+        }
+        return {};
+    }
+
+    Result<> speak(const SrtCue& cue)
+    {
+        const double onset = lookup_onset(m_onsets, cue.index);
+        const double window = seconds(cue.end) - seconds(cue.start) - onset;
+        if (!can_be_spoken(cue.text)) {
+            drop(cue, "empty text");
+            return {};
+        }
+        if (window <= 0 && !m_rules.speaks_late_onsets) {
+            drop(cue, fmt::format("{:.2f}s window minus {:.2f}s onset offset leaves no time", window + onset,
+                                  onset));
+            return {};
+        }
+        std::string text = replace_all(cue.text, "\n", " ");
+        for (const char* tag : {"<i>", "</i>"})
+            text = replace_all(std::move(text), tag, "");
+        const std::string_view written = trim(text);
+        const std::string prepared = m_rules.prepare_text(written, m_request.language);
+        if (std::optional<std::string> reason = too_long(written, prepared)) {
+            drop(cue, *std::move(reason));
+            return {};
+        }
+
+        Result<SpokenCue> spoken = speak_guarded({cue.index, prepared, window});
+        if (m_request.stop.stop_requested())
+            return std::unexpected(user_cancelled_error());
+        if (!spoken && m_rules.error_ends == ErrorEnds::Call)
+            return std::unexpected(spoken.error());
+        if (!spoken || spoken->samples.empty()) {
+            drop(cue,
+                 fmt::format("synthesis failed: {}",
+                             spoken ? fmt::to_string(fmt::join(spoken->troubles, "; ")) : spoken.error()));
+            return {};
+        }
+        if (!spoken->troubles.empty())
+            drop_part(cue, *spoken);
+        return keep_clip(cue, *spoken, window, onset);
+    }
+
+    // A shortage of memory in one line must not cost the others.
+    Result<SpokenCue> speak_guarded(const CueText& cue)
+    {
+        try {
+            return speak_cue(m_rules, m_model, m_voice, cue, m_request.stop);
+        } catch (const std::exception& error) {
+            return failure("{}", error.what());
+        }
+    }
+
+    std::optional<std::string> too_long(std::string_view written, std::string_view prepared) const
+    {
+        const bool in_bytes = m_rules.text_limit == TextLimit::BytesAsWritten;
+        const std::size_t length =
+            in_bytes
+                ? written.size()
+                : character_count(m_rules.text_limit == TextLimit::CharactersAsSpoken ? prepared : written);
+        if (length <= LONGEST_TEXT)
+            return {};
+        return fmt::format("text too long ({} {} > {})", length, in_bytes ? "bytes" : "chars", LONGEST_TEXT);
+    }
+
+    // It has a clip all the same.
+    void drop_part(const SrtCue& cue, const SpokenCue& spoken)
+    {
+        m_dropped.push_back({cue.index, fmt::format("{} of its chunks failed: {}", spoken.troubles.size(),
+                                                    fmt::join(spoken.troubles, "; "))});
+    }
+
+    Result<> keep_clip(const SrtCue& cue, const SpokenCue& spoken, double window, double onset)
+    {
+        const auto lead = saturate<std::size_t>(std::floor(onset * m_rate));
+        std::vector<std::int16_t> samples = clip_samples(spoken.samples, lead, m_rules.dithered);
+        ClipTiming clip{.index = cue.index,
+                        .path = m_clip_folder / fmt::format("clip_{:04}.wav", cue.index),
+                        .start = seconds(cue.start),
+                        .end = seconds(cue.end),
+                        .onset = onset,
+                        .raw_duration = round2(spoken.raw_seconds),
+                        .final_duration = round2(static_cast<double>(samples.size()) / m_rate),
+                        .seed = spoken.seed,
+                        .attempts = spoken.attempts,
+                        .original_duration = round2(window),
+                        .effective_duration = round2(window),
+                        .wsola = "none"};
+        if (spoken.removed_seconds > 0)
+            clip.trimmed_duration = round2(spoken.raw_seconds - spoken.removed_seconds);
+        if (Result<> written = write_wav(clip.path, samples, m_rate); !written) {
+            if (m_rules.error_ends == ErrorEnds::Call)
+                return written;
+            drop(cue, fmt::format("synthesis failed: {}", written.error()));
+            return {};
+        }
+        m_clips.push_back(std::move(clip));
+        return {};
+    }
+
+    void keep_metadata() const
+    {
+        if (!m_request.clip_folder)
+            return;
+        Result<> written = write_clips_metadata(
+            m_clip_folder, m_clips, m_request.only_cue ? MetadataFile::Merge : MetadataFile::Replace);
+        if (!written)
+            log_warn(m_rules.log, "[{}] Failed to write clips_metadata.json: {}", m_rules.tag,
+                     written.error());
+    }
+
+    Result<SynthesisOutcome> join_clips()
+    {
+        report(96, m_rules.joining_text);
+        const std::vector<PlacedClip> placed = place_clips(m_clips, m_rate, m_dropped);
+        TRY(concat_clips_to_track(placed, m_request.output, m_rate));
+        SynthesisOutcome outcome{m_request.output, m_dropped, {}};
+        Result<fs::path> adjusted = write_adjusted_srt(m_request.subtitles, m_cues, placed, m_rate);
+        if (adjusted)
+            outcome.adjusted_srt_path = *std::move(adjusted);
+        else if (m_rules.needs_adjusted_srt)
+            return std::unexpected(adjusted.error());
+        else
+            log_warn(m_rules.log, "[{}] {}", m_rules.tag, adjusted.error());
+        report(100, m_rules.done_text);
+        if (m_dropped.empty())
+            log_info(m_rules.log, "[{}] Synthesis complete: {}", m_rules.tag, m_request.output.string());
+        else
+            log_warn(m_rules.log, "[{}] Synthesis complete with holes: {} ({})", m_rules.tag,
+                     m_request.output.string(), summarize_unvoiced_cues(m_dropped));
+        return outcome;
+    }
+
+    const EngineRules& m_rules;
+    const SynthesisRequest& m_request;
+    SpeechModel& m_model;
+    ClonedVoice& m_voice;
+    const fs::path m_clip_folder;
+    const std::vector<SrtCue> m_cues;
+    const std::uint32_t m_rate;
+    const OnsetMap m_onsets;
+    std::vector<ClipTiming> m_clips;
+    std::vector<DroppedCue> m_dropped;
+};
+
+}
+
+Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisRequest& request)
+{
+    const EngineRules& rules = engine.rules;
+    log_info(rules.log, "[{}] synthesize_srt(): subtitle={}, output={}, model_dir={}, lang={}", rules.tag,
+             request.subtitles.string(), request.output.string(), request.model_folder.string(),
+             request.language);
+    const std::optional<fs::path> reference = find_reference(rules, request);
+    if (!reference && !rules.needs_reference.empty())
+        return failure("{}", rules.needs_reference);
+
+    MarkedLock::Holder alone = TRY(engine.cache.synthesis().hold(rules.lock_name, request.stop));
+    if (request.progress)
+        request.progress(2, rules.loading_text);
+    std::shared_ptr<SpeechModel> model = TRY(engine.cache.model(request.model_folder, rules.load));
+
+    std::optional<StagingGuard> scratch; // goes with its clips, however this ends
+    if (!request.clip_folder)
+        scratch.emplace(sibling_path(request.output, rules.scratch_folder));
+    const fs::path clip_folder = scratch ? scratch->path() : *request.clip_folder;
+    std::error_code error;
+    fs::create_directories(clip_folder, error);
+    if (error)
+        return failure("Failed to create clip dir: {}", error.message());
+
+    std::vector<SrtCue> cues = TRY(read_srt_file(request.subtitles));
+    if (cues.empty())
+        return failure("No subtitles found in SRT file");
+    Result<std::unique_ptr<ClonedVoice>> voice =
+        model->clone_voice(reference, request.language, request.stop);
+    if (request.stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    if (!voice)
+        return std::unexpected(voice.error());
+    return Synthesis(rules, request, *model, **voice, clip_folder, std::move(cues)).run();
+}
+
+Result<> preload_engine(SpeechEngine& engine, const fs::path& model_folder)
+{
+    MarkedLock::Holder alone = TRY(engine.cache.synthesis().hold(engine.rules.lock_name));
+    TRY(engine.cache.model(model_folder, engine.rules.load));
+    log_info(engine.rules.log, "[{}] preload: sessions loaded and cached", engine.rules.tag);
+    return {};
+}
+
+Result<> release_engine(SpeechEngine& engine)
+{
+    std::optional<MarkedLock::Holder> alone;
+    if (engine.rules.release_waits)
+        alone.emplace(TRY(engine.cache.synthesis().hold(engine.rules.lock_name)));
+    if (engine.cache.clear())
+        log_info(engine.rules.log, "[{}] release: session cache cleared", engine.rules.tag);
+    return {};
+}

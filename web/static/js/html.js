@@ -1,0 +1,48 @@
+// Markup, with whatever is put into it escaped:
+//
+//     html`<button title="${name}">${name}</button>`
+//     html`<ul>${names.map((name) => html`<li>${name}</li>`)}</ul>`      markup in markup, and lists of it, stay as they are
+//     html`<p ${isOpen ? "" : "hidden"}>${hasText && html`<b>${text}</b>`}</p>`
+//
+// null, undefined and false leave no trace, except that a whole attribute shows false: aria-expanded="${isOpen}".
+
+class Markup {
+    constructor(text) {
+        this.text = text;
+    }
+    toString() {
+        return this.text;
+    }
+}
+
+function html({ raw: parts }, ...values) {
+    const text = values.map((value, place) => markupText(value, parts[place].endsWith('="')) + parts[place + 1]);
+    return new Markup(parts[0] + text.join(""));
+}
+
+function markupText(value, isAttribute) {
+    if (value instanceof Markup) return value.text;
+    if (Array.isArray(value)) return value.map((each) => markupText(each)).join("");
+    if (value === null || value === undefined || (value === false && !isAttribute)) return "";
+    return escapeHtml(String(value));
+}
+
+// Markup of the program's own that comes as text, such as the icons. Never anything from outside.
+function trustedMarkup(text) {
+    return new Markup(text);
+}
+
+function escapeHtml(value) {
+    const entities = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
+    return String(value || "").replace(/[&<>"']/g, (character) => entities[character]);
+}
+
+// For a text inside the quotes of an inline handler: safe as script and as markup.
+function escapeJs(value) {
+    const script = String(value || "")
+        .replace(/[\\'"]/g, "\\$&")
+        .replace(/\n/g, "\\n")
+        .replace(/\r/g, "\\r")
+        .replace(/[\u2028\u2029]/g, " ");
+    return escapeHtml(script);
+}

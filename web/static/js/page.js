@@ -1,0 +1,136 @@
+// The page that shows. A page is a function that the route table names:
+//
+//     async function renderReport([reportId]) {
+//         const report = await whileOpen(api.get(`/reports/${reportId}`));
+//         showPage(html`<div class="page"><button data-action="print">${report.title}</button></div>`, {
+//             actions: { print: () => api.post("/print", report) },
+//         });
+//     }
+//
+// Each opening has an element and a signal of its own. What a page draws late lands in an element that nobody sees any
+// more; its listeners and timers end with the signal.
+
+const SLOW_PAGE_MS = 300;
+
+// {route, root, signal, onLeave}: root is the page's element, once it has been drawn.
+let openPage = null;
+let shownView = ""; // its address and its element's classes
+const farewells = new Set(); // what pages that were left are still saving
+
+function beginPage(route) {
+    leavePage();
+    const end = new AbortController();
+    openPage = { route, root: null, signal: end.signal, end, onLeave: null };
+    const { signal } = openPage;
+    setTimeout(() => !signal.aborted && !openPage.root && showWaiting(), SLOW_PAGE_MS);
+}
+
+// The old page stays in view until the new one is drawn, but nothing on it acts any more.
+function leavePage() {
+    if (!openPage) return;
+    openPage.end.abort();
+    if (openPage.root) openPage.root.inert = true;
+    sayFarewell();
+}
+
+function sayFarewell() {
+    const { onLeave } = openPage;
+    openPage.onLeave = null;
+    const farewell = (async () => onLeave?.())().catch((error) => console.error("[Page] Not saved:", error));
+    farewells.add(farewell);
+    farewell.then(() => farewells.delete(farewell));
+}
+
+// Ends when all that pages had to save is saved. The window calls it before the program ends.
+async function saveLastWords() {
+    if (openPage) sayFarewell();
+    await Promise.all(farewells);
+}
+
+// Draws the page in place of the one before, or another view under the same address. `markup` is one element.
+//   actions      what the clicks on it do: see onActions
+//   onLeave      saves what must not be lost; may take its time
+//   onLanguage   puts the page into another language; without it the page is opened anew
+// Answers {root, signal}.
+function showPage(markup, { actions = {}, onLeave = null, onLanguage } = {}) {
+    if (openPage.root) beginPage(openPage.route);
+    const template = document.createElement("template");
+    template.innerHTML = String(markup).trim();
+    const root = document.importNode(template.content, true).firstElementChild;
+    const { signal, route } = openPage;
+    Object.assign(openPage, { root, onLeave });
+    showFrame(route, root);
+    onActions(root, actions, signal);
+    window.__langSelfHandler = Boolean(onLanguage);
+    if (onLanguage) window.addEventListener("langchange", () => onLanguage(), { signal });
+    return { root, signal };
+}
+
+function showFrame({ layout, page }, root) {
+    const app = document.getElementById("app");
+    app.replaceChildren();
+    if (layout === "account") hideNav();
+    else showNav();
+    if (layout === "window") enterFullScreen();
+    if (page) setPageName(t(page));
+    (layout === "account" ? document.getElementById("auth-container") : app).append(root);
+    // The same page in another language stays where it is.
+    const view = `${router.path()} ${root.className}`;
+    if (view !== shownView) app.scrollTop = 0;
+    shownView = view;
+}
+
+// The frame comes back with it: it is the way out if nothing follows.
+function showWaiting() {
+    const waiting = document.createElement("div");
+    waiting.className = "page page-waiting";
+    waiting.setAttribute("role", "status");
+    waiting.textContent = t("Loading...");
+    showFrame({ ...openPage.route, layout: "frame" }, waiting);
+}
+
+// What the page waits for before it draws itself. Once the user has gone elsewhere, the answer never comes: the code
+// behind `await` then does not run.
+function whileOpen(promise) {
+    const { signal } = openPage;
+    return new Promise((resolve, reject) => {
+        promise.then(
+            (value) => signal.aborted || resolve(value),
+            (error) => signal.aborted || reject(error),
+        );
+    });
+}
+
+// Calls `work` again and again until the signal ends.
+function repeatUntil(signal, milliseconds, work) {
+    if (signal.aborted) return;
+    const timer = setInterval(work, milliseconds);
+    signal.addEventListener("abort", () => clearInterval(timer));
+}
+
+// In place of a page that could not be drawn. An error with a code says what is wrong; any other is a fault of the
+// program, and shows with what a developer needs.
+function showPageFailure(error) {
+    console.error("[Router] Page failed:", router.current, error);
+    const isKnown = Boolean(errorCodeOf(error) || error?._shownToUser);
+    openPage.route = { ...openPage.route, layout: "frame" };
+    showPage(
+        html`
+            <div class="error-box" role="alert">
+                ${isKnown ? html`<h2>${displayError(error)}</h2>` : failureDetails(t("Route Error"), error)}
+                <p class="error-box__actions">
+                    <button type="button" class="btn btn-primary" data-action="again">${t("Retry")}</button>
+                    <button type="button" class="btn btn-secondary" data-action="projects">${t("Projects")}</button>
+                </p>
+            </div>`,
+        { actions: { again: () => router.dispatch(), projects: () => router.navigate("/") } },
+    );
+}
+
+function failureDetails(title, error) {
+    return html`
+        <h2>${title}</h2>
+        <p>${t("Route")}: ${router.current}</p>
+        <p>${errorText(error)}</p>
+        ${technicalDetails(error?.stack)}`;
+}
