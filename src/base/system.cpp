@@ -7,6 +7,7 @@
 
 #include <fmt/format.h>
 
+#include "base/log.h"
 #include "base/text.h"
 
 const char* const APP_VERSION = LUMASTRA_VERSION;
@@ -54,4 +55,11 @@ std::string describe_memory_status()
                        megabytes(system["MemTotal"] + system["SwapTotal"]),
                        megabytes(process["RssAnon"] + process["VmSwap"]), megabytes(process["VmRSS"]),
                        megabytes(process["VmHWM"]));
+}
+
+void mem_probe(std::uint64_t number, std::string_view marker)
+{
+    constexpr const char* LOG = "lumastra_lib::services::mem_probe";
+    if (log_enabled(LogLevel::Info, LOG))
+        log_info(LOG, "[MemProbe] #{} {}: {}", number, marker, describe_memory_status());
 }

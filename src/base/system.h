@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 extern const char* const APP_VERSION; // "2.0.4"
 inline constexpr const char* SYSTEM_NAME = "linux";
@@ -21,3 +22,6 @@ MemoryStatus memory_status();
 
 // For the log and error texts: free and total memory without and with swap, then what this process holds.
 std::string describe_memory_status();
+
+// A line in the log with these figures: where heavy work stood when memory ran out.
+void mem_probe(std::uint64_t number, std::string_view marker);

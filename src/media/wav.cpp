@@ -275,6 +275,25 @@ std::int16_t to_sample16(float sample)
     return saturate<std::int16_t>(sample * 32767.0f);
 }
 
+std::string wav_header(const WavFormat& format, std::uint32_t data_bytes)
+{
+    bool is_float = format.kind == SampleKind::Float;
+    auto frame = static_cast<std::uint16_t>(format.channels * format.bits_per_sample / 8);
+    std::string bytes = "RIFF";
+    append(bytes, data_bytes + 36);
+    bytes += "WAVEfmt ";
+    append(bytes, std::uint32_t{16});
+    append(bytes, is_float ? IEEE_FLOAT : PCM);
+    append(bytes, format.channels);
+    append(bytes, format.sample_rate);
+    append(bytes, format.sample_rate * frame);
+    append(bytes, frame);
+    append(bytes, format.bits_per_sample);
+    bytes += "data";
+    append(bytes, data_bytes);
+    return bytes;
+}
+
 struct WavWriter::State {
     State(const fs::path& target_, const WavFormat& format_)
         : target(target_), staged(staging_path_beside(target_, "tmp")), format(format_)
@@ -284,26 +303,8 @@ struct WavWriter::State {
         file = OpenFile(::open(staged.path().c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
         if (!file)
             return failure("{}", std::strerror(errno));
-        buffer = header();
+        buffer = wav_header(format, 0);
         return {};
-    }
-    std::string header() const
-    {
-        bool is_float = format.kind == SampleKind::Float;
-        auto frame = static_cast<std::uint16_t>(format.channels * format.bits_per_sample / 8);
-        std::string bytes = "RIFF";
-        append(bytes, static_cast<std::uint32_t>(data_bytes + 36));
-        bytes += "WAVEfmt ";
-        append(bytes, std::uint32_t{16});
-        append(bytes, is_float ? IEEE_FLOAT : PCM);
-        append(bytes, format.channels);
-        append(bytes, format.sample_rate);
-        append(bytes, format.sample_rate * frame);
-        append(bytes, frame);
-        append(bytes, format.bits_per_sample);
-        bytes += "data";
-        append(bytes, static_cast<std::uint32_t>(data_bytes));
-        return bytes;
     }
     Result<> write(std::string_view bytes)
     {
@@ -323,7 +324,7 @@ struct WavWriter::State {
     Result<> complete()
     {
         TRY(flush());
-        buffer = header(); // now with the sizes
+        buffer = wav_header(format, static_cast<std::uint32_t>(data_bytes)); // now with the sizes
         if (::lseek(file, 0, SEEK_SET) < 0)
             return failure("{}", std::strerror(errno));
         TRY(flush());

@@ -62,6 +62,9 @@ private:
 
 std::int16_t to_sample16(float sample); // x 32767, cut toward zero, saturating
 
+// The 44 bytes before the samples, for writers that keep a file of their own.
+std::string wav_header(const WavFormat& format, std::uint32_t data_bytes);
+
 // Writes 16-bit integers or 32-bit floats into a staging file beside `target`. Only finish() moves it into
 // place; without it nothing stays behind. Samples are interleaved.
 class WavWriter

@@ -29,8 +29,8 @@ fs::path make_models(const char* sensevoice_language)
     fs::create_directories(whisper);
     fs::create_directories(sensevoice);
     fs::create_directories(models / "silero-vad");
-    make_model("make_whisper_model.py", {whisper / "ggml-base.bin", "en", " To the moon", "2"});
-    make_model("make_sensevoice_model.py", {sensevoice, sensevoice_language, "0.3:月", "0.6:球"});
+    make_model("speech/make_whisper_model.py", {whisper / "ggml-base.bin", "en", " To the moon", "2"});
+    make_model("speech/make_sensevoice_model.py", {sensevoice, sensevoice_language, "0.3:月", "0.6:球"});
     fs::copy_file(SILERO, models / "silero-vad/silero_vad.onnx", fs::copy_options::overwrite_existing);
     return whisper / "ggml-base.bin";
 }

@@ -30,6 +30,6 @@ inline void ffmpeg(std::vector<std::string> arguments)
 // Debian's own Python has the packages that the scripts need.
 inline void make_model(const std::string& script, std::vector<std::string> arguments)
 {
-    arguments.insert(arguments.begin(), {"/usr/bin/python3", SOURCE_FOLDER "/tests/speech/" + script});
+    arguments.insert(arguments.begin(), {"/usr/bin/python3", SOURCE_FOLDER "/tests/" + script});
     run(std::move(arguments));
 }

@@ -77,7 +77,7 @@ TEST_CASE("Tokens become lines")
 TEST_CASE("A recording is recognised chunk by chunk")
 {
     TemporaryFolder folder;
-    make_model("make_sensevoice_model.py", {folder.path(), "yue", "0.6:▁我們", "1.2:說", "1.8:。"});
+    make_model("speech/make_sensevoice_model.py", {folder.path(), "yue", "0.6:▁我們", "1.2:說", "1.8:。"});
     ffmpeg({"-stream_loop", "2", "-i", SPEECH, "-t", "30", folder / "a.wav"});
     SenseVoiceRequest request{folder / "a.wav", folder / "a.srt", folder.path(), SILERO};
 
@@ -106,7 +106,7 @@ TEST_CASE("Our declarations fit the library")
 {
     CHECK(std::string(SherpaOnnxGetVersionStr()) == "1.13.8");
     TemporaryFolder folder;
-    make_model("make_sensevoice_model.py", {folder.path(), "en"});
+    make_model("speech/make_sensevoice_model.py", {folder.path(), "en"});
     std::string model = folder / "model.int8.onnx", tokens = folder / "tokens.txt";
     SherpaOnnxOfflineRecognizerConfig options{};
     options.features = {16000, 80};

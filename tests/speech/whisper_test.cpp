@@ -99,7 +99,7 @@ TEST_CASE("Sound becomes subtitles")
     TemporaryFolder folder;
     fs::create_directories(folder / "models/whisper-ggml-small");
     fs::path model = folder / "models/whisper-ggml-small/ggml-small.bin";
-    make_model("make_whisper_model.py", {model, "zh", " 我們的國家", "2.5"});
+    make_model("speech/make_whisper_model.py", {model, "zh", " 我們的國家", "2.5"});
     ffmpeg({"-f", "lavfi", "-i", "sine=d=2.5", "-ar", "16000", folder / "a.wav"});
     WhisperRequest request{folder / "a.wav", folder / "a.srt", "auto", "small", folder / "models"};
 
