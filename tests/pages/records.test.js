@@ -45,7 +45,7 @@ test("Voices: filters narrow the lists, last the program's life, and forget what
 test("Pages of feedback around the one that shows", async () => {
     const page = await openPages();
     const buttons = (shown, count) =>
-        page.run("feedbackPages")(shown, count).replace(/<[^>]*>/g, " ").trim().split(/\s+/).join(" ");
+        String(page.run("feedbackPages")(shown, count)).replace(/<[^>]*>/g, " ").trim().split(/\s+/).join(" ");
     assert.equal(buttons(6, 12), "Previous 1 ... 4 5 6 7 8 ... 12 Next");
     assert.equal(buttons(1, 1), "");
 });

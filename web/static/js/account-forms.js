@@ -2,11 +2,11 @@
 
 // A labelled field with an error line below. `beside` stands at its right, `below` above the error line.
 function accountField({ id, label, errorId = `${id}Error`, attributes = "", placeholder = "", beside = "", below = "" }) {
-    return `
+    return html`
         <div class="form-group">
             <label class="form-label" for="${id}">${t(label)}</label>
             <div class="form-row">
-                <input class="form-input" id="${id}" ${attributes} placeholder="${escapeHtml(placeholder && t(placeholder))}"
+                <input class="form-input" id="${id}" ${attributes} placeholder="${placeholder && t(placeholder)}"
                     aria-describedby="${errorId}">
                 ${beside}
             </div>
@@ -15,11 +15,11 @@ function accountField({ id, label, errorId = `${id}Error`, attributes = "", plac
         </div>`;
 }
 
-function passwordField({ id, attributes = 'autocomplete="new-password"', ...options }) {
+function passwordField({ id, attributes = html`autocomplete="new-password"`, ...options }) {
     return accountField({
         id,
-        attributes: `type="password" ${attributes}`,
-        beside: `
+        attributes: html`type="password" ${attributes}`,
+        beside: html`
             <button type="button" class="btn btn-ghost btn-square-md" data-action="reveal"
                 aria-label="${t("Show password")}" title="${t("Show password")}">${ICONS.eye}</button>`,
         ...options,
@@ -30,7 +30,7 @@ function revealPassword(button) {
     const input = button.previousElementSibling;
     const isHidden = input.type === "password";
     input.type = isHidden ? "text" : "password";
-    button.innerHTML = isHidden ? ICONS.eyeOff : ICONS.eye;
+    fill(button, isHidden ? ICONS.eyeOff : ICONS.eye);
 }
 
 // An empty text, or none, clears the line.
@@ -86,7 +86,7 @@ function startWork(button, label) {
     button.textContent = t(label);
     return () => {
         button.disabled = false;
-        button.innerHTML = before;
+        fill(button, before);
     };
 }
 
@@ -112,9 +112,9 @@ function isTooFrequent(error) {
 function accountPage(form) {
     const languages = I18N.choices().map(([code, name]) => {
         const isChosen = code === I18N.getLang() ? "selected" : "";
-        return `<option value="${code}" ${isChosen}>${name}</option>`;
+        return html`<option value="${code}" ${isChosen}>${name}</option>`;
     });
-    return `
+    return html`
         <div class="login-page-split">
             <section class="login-brand">
                 <img src="images/lumastra-logo.png" width="88" height="88" alt="">
@@ -122,7 +122,7 @@ function accountPage(form) {
                 <p>${t("Video translation and dubbing tool")}</p>
             </section>
             <section class="login-panel">
-                <select class="form-input login-language" data-action="language" aria-label="${t("Language")}">${languages.join("")}</select>
+                <select class="form-input login-language" data-action="language" aria-label="${t("Language")}">${languages}</select>
                 <div class="login-card">${form}</div>
             </section>
         </div>`;

@@ -54,7 +54,7 @@ function announcementBody(markdown) {
         sanitizeAnnouncement(template.content);
     } catch (error) {
         console.warn("[Announcement] Shown as plain text:", error);
-        template.innerHTML = `<p>${escapeHtml(markdown)}</p>`;
+        template.innerHTML = html`<p>${markdown}</p>`;
     }
     return template.content;
 }

@@ -8,7 +8,7 @@ window._pendingNewProject = false;
 function showNav() {
     exitFullScreen();
     const signIn = document.getElementById("auth-container");
-    signIn.innerHTML = "";
+    signIn.replaceChildren();
     signIn.hidden = true;
     document.getElementById("app-layout").hidden = false;
     updateSidebar();
@@ -75,11 +75,11 @@ async function waitForVoiceSamples() {
 }
 
 function showProjectSkeleton() {
-    document.getElementById("app").innerHTML = html`
+    fill(document.getElementById("app"), html`
         <div class="page">
             <h2 class="page-title page-header">${t("My Projects")}</h2>
             <div class="skeleton-grid">${Array(3).fill(html`<div class="skeleton"></div>`)}</div>
-        </div>`;
+        </div>`);
 }
 
 async function startApp() {
@@ -119,7 +119,7 @@ document.addEventListener("DOMContentLoaded", () => {
     startApp().catch((error) => {
         console.error("[Startup]", error);
         document.getElementById("app-layout").classList.remove("app-layout--starting");
-        document.getElementById("app").innerHTML = html`
-            <div class="error-box" role="alert">${failureDetails(t("Startup Error"), error)}</div>`;
+        fill(document.getElementById("app"), html`
+            <div class="error-box" role="alert">${failureDetails(t("Startup Error"), error)}</div>`);
     });
 });

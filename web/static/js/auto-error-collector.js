@@ -60,7 +60,7 @@ class AutoErrorCollector {
         this._dialog = createModal({
             title: t("An error occurred"),
             body: errorReportForm(info),
-            footer: `
+            footer: html`
                 <button type="button" class="btn btn-ghost" data-action="suppress">
                     ${t("Don't show this error again")}
                 </button>
@@ -135,7 +135,7 @@ class AutoErrorCollector {
 
     _askForConsent() {
         const question = showToast(
-            `<strong>${t("Help us improve")}</strong>
+            html`<strong>${t("Help us improve")}</strong>
             <div>${t("Enable automatic error reporting to help us find and fix bugs faster.")}</div>
             <div class="toast__actions">
                 <button type="button" class="btn btn-primary btn-sm" data-action="enable">${t("Enable")}</button>
@@ -229,12 +229,12 @@ function errorReportForm(info) {
         ["Resolution", facts.resolution],
         ["Page", facts.page],
     ];
-    return `
+    return html`
         <p>${t("Sorry, the application encountered a problem. Please help us improve by sending an error report.")}</p>
-        <p class="form-group"><strong>${t("Error Summary")}:</strong> ${escapeHtml(info.message)}</p>
+        <p class="form-group"><strong>${t("Error Summary")}:</strong> ${info.message}</p>
         <strong>${t("System Info")}:</strong>
         <dl class="error-report-dialog__facts">
-            ${rows.map(([label, value]) => `<dt>${t(label)}</dt><dd>${escapeHtml(value)}</dd>`).join("")}
+            ${rows.map(([label, value]) => html`<dt>${t(label)}</dt><dd>${value}</dd>`)}
         </dl>
         <label class="form-label form-label-row" for="errorComment">${t("Add Comment (optional)")}</label>
         <textarea class="form-input" id="errorComment" rows="3"

@@ -90,12 +90,12 @@ function createModal({
     const before = document.activeElement;
     const overlay = document.createElement("div");
     overlay.className = "modal-overlay";
-    overlay.innerHTML = `
+    fill(overlay, html`
         <div class="modal ${size ? `modal--${size}` : ""}" role="dialog" aria-modal="true" tabindex="-1">
             ${title ? modalHeader(title) : ""}
             <div class="modal__body">${body}</div>
-            ${footer ? `<div class="modal__footer">${footer}</div>` : ""}
-        </div>`;
+            ${footer ? html`<div class="modal__footer">${footer}</div>` : ""}
+        </div>`);
     const modal = overlay.firstElementChild;
     if (title) modal.setAttribute("aria-label", title);
     let isOpen = true;
@@ -150,9 +150,9 @@ function createModal({
 }
 
 function modalHeader(title) {
-    return `
+    return html`
         <div class="modal__header">
-            <h2 class="modal__title">${escapeHtml(title)}</h2>
+            <h2 class="modal__title">${title}</h2>
             <button type="button" class="modal__close" data-modal-close aria-label="${t("Close")}">×</button>
         </div>`;
 }
@@ -191,7 +191,7 @@ const MODAL_ICONS = {
 
 function modalIcon(type) {
     const [name, look] = MODAL_ICONS[type] ?? MODAL_ICONS.info;
-    return `<span class="modal__icon modal__icon--${look}">${icon(name, 24)}</span>`;
+    return html`<span class="modal__icon modal__icon--${look}">${icon(name, 24)}</span>`;
 }
 
 // Answers true or false.
@@ -200,13 +200,13 @@ function showConfirm(message, { confirmText = t("Confirm"), cancelText = t("Canc
     return new Promise((resolve) => {
         let answer = false;
         const dialog = createModal({
-            body: `${modalIcon(type)}<p class="modal__message">${escapeHtml(message)}</p>`,
-            footer: `
+            body: html`${modalIcon(type)}<p class="modal__message">${message}</p>`,
+            footer: html`
                 <button type="button" class="btn btn-secondary" data-modal-close ${isDanger ? "data-autofocus" : ""}>
-                    ${escapeHtml(cancelText)}
+                    ${cancelText}
                 </button>
                 <button type="button" class="btn ${isDanger ? "btn-danger" : "btn-primary"}" data-action="confirm">
-                    ${escapeHtml(confirmText)}
+                    ${confirmText}
                 </button>`,
             size: "confirm",
             closeOnOverlay: false,
@@ -231,13 +231,13 @@ function showPrompt(
     return new Promise((resolve) => {
         let answer = null;
         const dialog = createModal({
-            body: `
-                <p class="modal__message form-group">${escapeHtml(message)}</p>
-                <input class="form-input" type="text" value="${escapeHtml(value)}"
-                    placeholder="${escapeHtml(placeholder)}" aria-label="${escapeHtml(message)}">`,
-            footer: `
-                <button type="button" class="btn btn-secondary" data-modal-close>${escapeHtml(cancelText)}</button>
-                <button type="button" class="btn btn-primary" data-action="confirm">${escapeHtml(confirmText)}</button>`,
+            body: html`
+                <p class="modal__message form-group">${message}</p>
+                <input class="form-input" type="text" value="${value}"
+                    placeholder="${placeholder}" aria-label="${message}">`,
+            footer: html`
+                <button type="button" class="btn btn-secondary" data-modal-close>${cancelText}</button>
+                <button type="button" class="btn btn-primary" data-action="confirm">${confirmText}</button>`,
             size: "small",
             closeOnOverlay: false,
             enterConfirm: true,
@@ -254,12 +254,12 @@ function showPrompt(
 
 function showErrorModal(title, message, { icon: picture = modalIcon("warning"), buttonText = t("OK"), detail } = {}) {
     return createModal({
-        body: `
+        body: html`
             ${picture}
-            <h2 class="modal__title">${escapeHtml(title)}</h2>
-            <p class="modal__message">${escapeHtml(message)}</p>
+            <h2 class="modal__title">${title}</h2>
+            <p class="modal__message">${message}</p>
             ${detail ? technicalDetails(detail) : ""}`,
-        footer: `<button type="button" class="btn btn-primary" data-modal-close>${escapeHtml(buttonText)}</button>`,
+        footer: html`<button type="button" class="btn btn-primary" data-modal-close>${buttonText}</button>`,
         size: "alert",
         enterConfirm: true,
     });
@@ -286,9 +286,9 @@ function toast(message, type = "success", duration = 8000) {
     const isError = type === "error";
     if (isError) console.error("[TOAST ERROR]", message);
     const link = isError
-        ? `<button type="button" class="link" data-action="details">${t("View Details")}</button>`
+        ? html`<button type="button" class="link" data-action="details">${t("View Details")}</button>`
         : "";
-    const shown = showToast(`${escapeHtml(message)}${link}`, type, isError ? Math.max(duration, 8000) : duration);
+    const shown = showToast(html`${message}${link}`, type, isError ? Math.max(duration, 8000) : duration);
     onActions(shown.element, { details: () => toggleErrorPanel(true) });
 }
 
@@ -300,10 +300,10 @@ function showToast(content, type, duration) {
     element.className = `toast toast-${type}`;
     element.setAttribute("role", "alert");
     element.setAttribute("aria-live", "assertive");
-    element.innerHTML = `
+    fill(element, html`
         ${ICONS[TOAST_ICONS[type]]}
         <div class="toast__text">${content}</div>
-        <button type="button" class="toast-close" aria-label="${t("Close notification")}" title="${t("Close")}">×</button>`;
+        <button type="button" class="toast-close" aria-label="${t("Close notification")}" title="${t("Close")}">×</button>`);
     const close = () => {
         clearTimeout(timer);
         element.classList.add("toast--leaving");
@@ -389,13 +389,13 @@ const Segmented = {
         const buttons = items.map((item) => {
             const isActive = item.id === activeId;
             const classes = `segmented-control__item ${isActive ? "active" : ""} ${item.hidden ? "hidden" : ""}`;
-            return `
-                <button type="button" class="${classes}" role="tab" data-${attr}="${escapeHtml(item.id)}"
+            return html`
+                <button type="button" class="${classes}" role="tab" data-${attr}="${item.id}"
                     aria-selected="${isActive}" tabindex="${isActive && !item.hidden ? 0 : -1}">
-                    ${item.icon ?? ""}${escapeHtml(item.label)}${item.suffix ?? ""}
+                    ${item.icon ?? ""}${item.label}${item.suffix ?? ""}
                 </button>`;
         });
-        return `<div class="segmented-control" role="tablist" aria-label="${escapeHtml(label)}">${buttons.join("")}</div>`;
+        return html`<div class="segmented-control" role="tablist" aria-label="${label}">${buttons}</div>`;
     },
 
     wire(root, { attr = "tab", onPick }) {
@@ -449,10 +449,9 @@ function exitFullScreen() {
 
 // For the narrow bars of full-screen pages.
 function quickSettingsButton({ title = t("Settings") } = {}) {
-    const label = escapeHtml(title);
-    return `
+    return html`
         <button type="button" class="btn btn-ghost btn-square-md quick-settings-btn" aria-haspopup="menu"
-            aria-expanded="false" aria-label="${label}" title="${label}">${ICONS.sliders}</button>`;
+            aria-expanded="false" aria-label="${title}" title="${title}">${ICONS.sliders}</button>`;
 }
 
 // Controls while the pointer is over the video, and a click that plays or pauses.

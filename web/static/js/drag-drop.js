@@ -41,12 +41,12 @@ class DragDropManager {
     _createOverlay() {
         const overlay = document.createElement("div");
         overlay.className = "drop-zone";
-        overlay.innerHTML = `
+        fill(overlay, html`
             ${ICONS.dropZone}
             <div class="drop-zone__text" data-i18n="Drop video files here">${t("Drop video files here")}</div>
             <div data-i18n="Supports MP4, MOV, AVI and other formats">
                 ${t("Supports MP4, MOV, AVI and other formats")}
-            </div>`;
+            </div>`);
         document.body.append(overlay);
         return overlay;
     }

@@ -26,7 +26,7 @@ function addErrorLine(mark, message, stack) {
 
 function attachErrorPanel() {
     const holder = document.createElement("div");
-    holder.innerHTML = `
+    fill(holder, html`
         <section id="debug-panel" aria-label="${t("Error Log")}" hidden>
             <div class="debug-panel__header">
                 <span data-i18n="Error Log">${t("Error Log")}</span>
@@ -34,7 +34,7 @@ function attachErrorPanel() {
             </div>
             <div id="debug-lines"></div>
         </section>
-        <button type="button" id="error-badge" hidden></button>`;
+        <button type="button" id="error-badge" hidden></button>`);
     document.body.append(...holder.children);
     document.getElementById("error-badge").addEventListener("click", () => toggleErrorPanel());
     document.querySelector("#debug-panel button").addEventListener("click", () => toggleErrorPanel(false));

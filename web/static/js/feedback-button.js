@@ -6,7 +6,7 @@ document.addEventListener("DOMContentLoaded", () => {
     button.className = "btn btn-ghost btn-square-md feedback-button";
     button.dataset.i18nTitle = "Report Issue";
     button.title = t("Report Issue");
-    button.innerHTML = icon("feedback", 18);
+    fill(button, icon("feedback", 18));
     button.addEventListener("click", () => openFeedbackDialog());
     document.querySelector(".main-header__actions").prepend(button);
 });

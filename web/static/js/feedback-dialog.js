@@ -19,7 +19,7 @@ class FeedbackDialog {
             title: t("Submit Feedback"),
             size: "large",
             body: this._form(),
-            footer: `
+            footer: html`
                 <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
                 <button type="submit" form="feedbackForm" class="btn btn-primary">${t("Submit Feedback")}</button>`,
             onClose: () => {
@@ -63,15 +63,15 @@ class FeedbackDialog {
             ["Browser Engine", this._info.browser],
             ["Screen Resolution", this._info.resolution],
             ["Current Page", this._info.page],
-        ].map(([label, value]) => `<dt>${t(label)}</dt><dd>${escapeHtml(value)}</dd>`);
-        return `
+        ].map(([label, value]) => html`<dt>${t(label)}</dt><dd>${value}</dd>`);
+        return html`
             ${Segmented.render({ items: types, activeId: "bug", attr: "type", label: t("Type") })}
             <form id="feedbackForm" class="feedback-form">
                 ${feedbackField("title", "Title", 200, "Briefly describe your issue or suggestion")}
                 ${feedbackField("description", "Detailed Description", 5000, "Please describe your issue or suggestion in detail...", 6)}
                 <div class="form-group" data-bug>
                     <label class="form-label" for="feedbackDetails">${t("Bug Details")}</label>
-                    <textarea class="form-input" id="feedbackDetails" name="bug_details" rows="8">${escapeHtml(details)}\n</textarea>
+                    <textarea class="form-input" id="feedbackDetails" name="bug_details" rows="8">${details}\n</textarea>
                     <p class="form-help">${t("Help us reproduce the issue")}</p>
                 </div>
                 <div class="form-group">
@@ -97,7 +97,7 @@ class FeedbackDialog {
                 </label>
                 <details>
                     <summary>${t("System Information (auto-collected)")}</summary>
-                    <dl class="error-report-dialog__facts">${facts.join("")}</dl>
+                    <dl class="error-report-dialog__facts">${facts}</dl>
                 </details>
             </form>`;
     }
@@ -129,7 +129,7 @@ class FeedbackDialog {
         this._drawAttachments();
         list.hidden = !this._dialog.body.querySelector("[name=with_logs]").checked;
         if (list.hidden) {
-            list.innerHTML = "";
+            list.replaceChildren();
             return;
         }
         let logs;
@@ -142,14 +142,14 @@ class FeedbackDialog {
         const today = new Date().toISOString().slice(0, 10);
         const rows = logs.map(({ filename, date, modified, size, is_compressed: isCompressed }) => {
             const facts = [date || modified, formatSize(size) || "0 B", isCompressed && t("Compressed")].filter(Boolean).join(" · ");
-            return `
+            return html`
                 <label class="form-checkbox">
-                    <input type="checkbox" name="log" value="${escapeHtml(filename)}"
+                    <input type="checkbox" name="log" value="${filename}"
                         ${filename.includes(today) && !isCompressed ? "checked" : ""}>
-                    <span>${escapeHtml(filename)} <small class="text-muted">${escapeHtml(facts)}</small></span>
+                    <span>${filename} <small class="text-muted">${facts}</small></span>
                 </label>`;
         });
-        list.innerHTML = `<legend class="form-help">${t(rows.length > 0 ? "Select log files to upload" : "No log files found")}</legend>${rows.join("")}`;
+        fill(list, html`<legend class="form-help">${t(rows.length > 0 ? "Select log files to upload" : "No log files found")}</legend>${rows}`);
         for (const box of list.querySelectorAll(":checked")) this._switchLog(box);
     }
 
@@ -208,17 +208,17 @@ class FeedbackDialog {
         const rows = this._included().map((attachment) => {
             const { name, size, description = "" } = attachment;
             const index = this._attachments.indexOf(attachment);
-            return `
+            return html`
                 <div class="feedback-attachment">
                     <button type="button" class="feedback-attachment__body" data-action="preview" data-index="${index}">
                         ${attachmentPicture(attachment)}
-                        <span class="truncate">${escapeHtml(name)}<small class="text-muted">${exactSize(size)} ${escapeHtml(description)}</small></span>
+                        <span class="truncate">${name}<small class="text-muted">${exactSize(size)} ${description}</small></span>
                     </button>
                     <button type="button" class="btn btn-ghost btn-square-sm" data-action="remove" data-index="${index}"
                         aria-label="${t("Remove")}" title="${t("Remove")}">×</button>
                 </div>`;
         });
-        list.innerHTML = rows.join("");
+        fill(list, rows);
     }
 
     // --- Sending ---
@@ -277,13 +277,13 @@ class FeedbackDialog {
 }
 
 function feedbackField(name, label, most, placeholder, rows) {
-    const attributes = `class="form-input" id="feedback-${name}" name="${name}" maxlength="${most}" required placeholder="${t(placeholder)}"`;
-    return `
+    const attributes = html`class="form-input" id="feedback-${name}" name="${name}" maxlength="${most}" required placeholder="${t(placeholder)}"`;
+    return html`
         <div class="form-group">
             <label class="form-label form-label-row" for="feedback-${name}">${t(label)}
                 <small class="text-muted" data-count="${name}">0/${most}</small>
             </label>
-            ${rows ? `<textarea ${attributes} rows="${rows}"></textarea>` : `<input ${attributes}>`}
+            ${rows ? html`<textarea ${attributes} rows="${rows}"></textarea>` : html`<input ${attributes}>`}
         </div>`;
 }
 
@@ -322,16 +322,16 @@ async function describeAttachment(file, description) {
 
 function attachmentPicture({ mimeType, url, text }) {
     if (!url && !text) return ICONS.doc;
-    if (!url) return `<code>${escapeHtml(text.length > 100 ? `${text.slice(0, 100)}...` : text)}</code>`;
-    return mimeType.startsWith("image/") ? `<img src="${url}" alt="">` : ICONS.video;
+    if (!url) return html`<code>${text.length > 100 ? `${text.slice(0, 100)}...` : text}</code>`;
+    return mimeType.startsWith("image/") ? html`<img src="${url}" alt="">` : ICONS.video;
 }
 
 function previewAttachment({ name, size, mimeType = "", url, text }) {
-    let body = `<p>${t("Preview not available for this file type")}</p><p class="text-muted">${exactSize(size)} ${escapeHtml(mimeType)}</p>`;
-    if (text === null) body = `<p>${t("Unable to preview this file")}</p>`;
-    else if (text !== undefined) body = `<pre>${escapeHtml(text)}</pre>`;
-    else if (url && mimeType.startsWith("image/")) body = `<img class="attachment-preview" src="${url}" alt="">`;
-    else if (url) body = `<video class="attachment-preview" src="${url}"></video>`;
+    let body = html`<p>${t("Preview not available for this file type")}</p><p class="text-muted">${exactSize(size)} ${mimeType}</p>`;
+    if (text === null) body = html`<p>${t("Unable to preview this file")}</p>`;
+    else if (text !== undefined) body = html`<pre>${text}</pre>`;
+    else if (url && mimeType.startsWith("image/")) body = html`<img class="attachment-preview" src="${url}" alt="">`;
+    else if (url) body = html`<video class="attachment-preview" src="${url}"></video>`;
     const dialog = createModal({ title: name, size: "large", body });
     const video = dialog.body.querySelector("video");
     if (video) setupVideoPlayer(video);

@@ -13,7 +13,7 @@ const FieldTooltip = {
             trigger.tabIndex = 0;
             trigger.setAttribute("role", "button");
             trigger.setAttribute("aria-label", trigger.dataset.help);
-            if (!trigger.innerHTML.trim()) trigger.innerHTML = icon("question", 14);
+            if (!trigger.innerHTML.trim()) fill(trigger, icon("question", 14));
             const area = trigger.closest(".form-label-row") ?? trigger;
             area.addEventListener("mouseenter", () => !this._isPinned && this._show(trigger));
             area.addEventListener("mouseleave", () => this._hideSoon());

@@ -15,7 +15,7 @@ class Markup {
     }
 }
 
-function html({ raw: parts }, ...values) {
+function html(parts, ...values) {
     const text = values.map((value, place) => markupText(value, parts[place].endsWith('="')) + parts[place + 1]);
     return new Markup(parts[0] + text.join(""));
 }
@@ -25,6 +25,11 @@ function markupText(value, isAttribute) {
     if (Array.isArray(value)) return value.map((each) => markupText(each)).join("");
     if (value === null || value === undefined || (value === false && !isAttribute)) return "";
     return escapeHtml(String(value));
+}
+
+// Puts markup, a list of it or a plain text in place of what an element holds.
+function fill(element, content) {
+    element.innerHTML = markupText(content);
 }
 
 // Markup of the program's own that comes as text, such as the icons. Never anything from outside.

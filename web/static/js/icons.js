@@ -1,4 +1,4 @@
-// The icon set: ICONS.name is an SVG text, drawn with the current text colour and hidden from screen readers.
+// The icon set: ICONS.name is an SVG, drawn with the current text colour and hidden from screen readers.
 // Markup may ask for one with data-icon="name"; fillIcons puts it there.
 
 const ICON_SHAPES = {
@@ -74,24 +74,28 @@ const ICON_SHAPES = {
 };
 
 const ICONS = {
-    aboutLogo:
+    aboutLogo: trustedMarkup(
         '<svg width="64" height="64" viewBox="0 0 64 64" aria-hidden="true">' +
         '<rect width="64" height="64" rx="14" fill="#6366f1"/><path d="M24 18v28l24-14z" fill="#fff"/></svg>',
+    ),
 };
 for (const [name, [size, shapes]] of Object.entries(ICON_SHAPES)) {
     const measures = size ? ` width="${size}" height="${size}"` : "";
-    ICONS[name] =
+    ICONS[name] = trustedMarkup(
         `<svg${measures} viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.8" ` +
-        `stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${shapes}</svg>`;
+        `stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${shapes}</svg>`,
+    );
 }
 
 // An icon at another size than its own.
 function icon(name, size) {
-    return ICONS[name].replace(/^<svg(?: width="\d+" height="\d+")?/, `<svg width="${size}" height="${size}"`);
+    return trustedMarkup(
+        ICONS[name].text.replace(/^<svg(?: width="\d+" height="\d+")?/, `<svg width="${size}" height="${size}"`),
+    );
 }
 
 function fillIcons(root) {
     for (const element of root.querySelectorAll("[data-icon]")) {
-        element.innerHTML = ICONS[element.dataset.icon];
+        fill(element, ICONS[element.dataset.icon]);
     }
 }

@@ -49,16 +49,16 @@ async function showCrashNotice() {
         if (!report) return;
         createModal({
             title: t("Crash detected on last run"),
-            body: `
+            body: html`
                 <p>${t("The application encountered problems during the last run.")}</p>
                 <details>
-                    <summary>${t("View error summary")}</summary><pre>${escapeHtml(report.summary)}</pre>
+                    <summary>${t("View error summary")}</summary><pre>${report.summary}</pre>
                 </details>
                 <p class="form-help">
                     ${t("This information is only saved locally. For help, please contact support with error ID:")}
-                    <span class="selectable">${escapeHtml(report.id)}</span>
+                    <span class="selectable">${report.id}</span>
                 </p>`,
-            footer: `<button type="button" class="btn btn-primary" data-modal-close>${t("Got it")}</button>`,
+            footer: html`<button type="button" class="btn btn-primary" data-modal-close>${t("Got it")}</button>`,
             enterConfirm: true,
         });
     } catch (error) {
@@ -93,14 +93,14 @@ function showUpdateDialog({ version, date, body }) {
     updateDialog?.forceClose();
     updateDialog = createModal({
         title: t("New version available"),
-        body: `
-            <p>${t("Version")} ${escapeHtml(version)} ${date ? `(${escapeHtml(date)})` : ""}</p>
-            <pre>${escapeHtml(body)}</pre>
+        body: html`
+            <p>${t("Version")} ${version} ${date ? `(${date})` : ""}</p>
+            <pre>${body}</pre>
             <div class="update-progress" hidden>
                 <p class="form-help"><span data-part="status"></span> <span data-part="percent"></span></p>
                 <div class="progress-bar"><div class="progress-bar__fill"></div></div>
             </div>`,
-        footer: `
+        footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Remind me later")}</button>
             <button type="button" class="btn btn-primary" data-action="install">${t("Update now")}</button>`,
         onClose: () => {
@@ -150,7 +150,7 @@ function showRestartNotice() {
     updateDialog?.forceClose();
     createModal({
         title: "",
-        body: `
+        body: html`
             <h2 class="modal__title">${t("Installing update")}</h2>
             <p>${t("The application is about to restart, please wait...")}</p>`,
         size: "alert",

@@ -13,29 +13,29 @@
 const SLOW_PAGE_MS = 300;
 
 // {route, root, signal, onLeave}: root is the page's element, once it has been drawn.
-let openPage = null;
+let currentPage = null;
 let shownView = ""; // its address and its element's classes
 const farewells = new Set(); // what pages that were left are still saving
 
 function beginPage(route) {
     leavePage();
     const end = new AbortController();
-    openPage = { route, root: null, signal: end.signal, end, onLeave: null };
-    const { signal } = openPage;
-    setTimeout(() => !signal.aborted && !openPage.root && showWaiting(), SLOW_PAGE_MS);
+    currentPage = { route, root: null, signal: end.signal, end, onLeave: null };
+    const { signal } = currentPage;
+    setTimeout(() => !signal.aborted && !currentPage.root && showWaiting(), SLOW_PAGE_MS);
 }
 
 // The old page stays in view until the new one is drawn, but nothing on it acts any more.
 function leavePage() {
-    if (!openPage) return;
-    openPage.end.abort();
-    if (openPage.root) openPage.root.inert = true;
+    if (!currentPage) return;
+    currentPage.end.abort();
+    if (currentPage.root) currentPage.root.inert = true;
     sayFarewell();
 }
 
 function sayFarewell() {
-    const { onLeave } = openPage;
-    openPage.onLeave = null;
+    const { onLeave } = currentPage;
+    currentPage.onLeave = null;
     const farewell = (async () => onLeave?.())().catch((error) => console.error("[Page] Not saved:", error));
     farewells.add(farewell);
     farewell.then(() => farewells.delete(farewell));
@@ -43,7 +43,7 @@ function sayFarewell() {
 
 // Ends when all that pages had to save is saved. The window calls it before the program ends.
 async function saveLastWords() {
-    if (openPage) sayFarewell();
+    if (currentPage) sayFarewell();
     await Promise.all(farewells);
 }
 
@@ -53,12 +53,12 @@ async function saveLastWords() {
 //   onLanguage   puts the page into another language; without it the page is opened anew
 // Answers {root, signal}.
 function showPage(markup, { actions = {}, onLeave = null, onLanguage } = {}) {
-    if (openPage.root) beginPage(openPage.route);
+    if (currentPage.root) beginPage(currentPage.route);
     const template = document.createElement("template");
     template.innerHTML = String(markup).trim();
     const root = document.importNode(template.content, true).firstElementChild;
-    const { signal, route } = openPage;
-    Object.assign(openPage, { root, onLeave });
+    const { signal, route } = currentPage;
+    Object.assign(currentPage, { root, onLeave });
     showFrame(route, root);
     onActions(root, actions, signal);
     window.__langSelfHandler = Boolean(onLanguage);
@@ -86,13 +86,13 @@ function showWaiting() {
     waiting.className = "page page-waiting";
     waiting.setAttribute("role", "status");
     waiting.textContent = t("Loading...");
-    showFrame({ ...openPage.route, layout: "frame" }, waiting);
+    showFrame({ ...currentPage.route, layout: "frame" }, waiting);
 }
 
 // What the page waits for before it draws itself. Once the user has gone elsewhere, the answer never comes: the code
 // behind `await` then does not run.
 function whileOpen(promise) {
-    const { signal } = openPage;
+    const { signal } = currentPage;
     return new Promise((resolve, reject) => {
         promise.then(
             (value) => signal.aborted || resolve(value),
@@ -113,7 +113,7 @@ function repeatUntil(signal, milliseconds, work) {
 function showPageFailure(error) {
     console.error("[Router] Page failed:", router.current, error);
     const isKnown = Boolean(errorCodeOf(error) || error?._shownToUser);
-    openPage.route = { ...openPage.route, layout: "frame" };
+    currentPage.route = { ...currentPage.route, layout: "frame" };
     showPage(
         html`
             <div class="error-box" role="alert">

@@ -79,7 +79,7 @@ const ProjectConfigForm = {
         Object.assign(this, { idPrefix, projectType, charSelectedVoice: null });
         const hidesLater = hidePostTranslationOptions && projectType === 1;
         // What only matters after the translation: chosen in the editor then, and stored with its defaults here.
-        const later = (content) => `<div ${hidesLater ? "hidden" : ""}>${content}</div>`;
+        const later = (content) => html`<div ${hidesLater ? "hidden" : ""}>${content}</div>`;
         const hasTarget = [1, 2].includes(projectType);
         const sections = {
             1: () => [
@@ -87,7 +87,7 @@ const ProjectConfigForm = {
                 translationFields(this.idPrefix),
                 later(this._subtitleBlock()),
                 this._speakerFields(),
-                later(this._loudnessFields() + this._voiceFields()),
+                later([this._loudnessFields(), this._voiceFields()]),
             ],
             2: () => [this._voiceFields(), this._subtitleBlock()],
             3: () => [this._fixedSubtitleBlock(), this._speakerFields()],
@@ -99,7 +99,7 @@ const ProjectConfigForm = {
                 this._voiceFields(),
             ],
         };
-        return `
+        return html`
             <div class="config-form" id="${idPrefix}configForm">
                 <div class="form-grid">
                     ${this._languageField("sourceLang", "Source Language", showAutoDetect)}
@@ -109,28 +109,28 @@ const ProjectConfigForm = {
                     })}
                     ${projectType === 3 ? "" : this._ttsField()}
                 </div>
-                ${(sections[projectType] ?? sections[1])().join("")}
+                ${(sections[projectType] ?? sections[1])()}
             </div>`;
     },
 
     _label(label, help, forId) {
         const words = forId
-            ? `<label class="form-label" for="${this.idPrefix}${forId}">${t(label)}</label>`
-            : `<span class="form-label">${t(label)}</span>`;
-        const trigger = help ? `<span class="field-help-trigger" data-help="${escapeHtml(t(help))}"></span>` : "";
-        return `<div class="form-label-row">${words}${trigger}</div>`;
+            ? html`<label class="form-label" for="${this.idPrefix}${forId}">${t(label)}</label>`
+            : html`<span class="form-label">${t(label)}</span>`;
+        const trigger = help ? html`<span class="field-help-trigger" data-help="${t(help)}"></span>` : "";
+        return html`<div class="form-label-row">${words}${trigger}</div>`;
     },
 
     // choices: [value, label key]
     _selectField(id, label, choices, { value, help, texts = choices.map(([, words]) => t(words)) } = {}) {
         const items = choices.map(
             ([each], place) =>
-                `<option value="${each}" ${each === value ? "selected" : ""}>${escapeHtml(texts[place])}</option>`,
+                html`<option value="${each}" ${each === value ? "selected" : ""}>${texts[place]}</option>`,
         );
-        return `
+        return html`
             <div class="form-group">
                 ${this._label(label, help, id)}
-                <select class="form-input" id="${this.idPrefix}${id}">${items.join("")}</select>
+                <select class="form-input" id="${this.idPrefix}${id}">${items}</select>
             </div>`;
     },
 
@@ -150,21 +150,21 @@ const ProjectConfigForm = {
 
     _radioField(name, label, choices, value, help) {
         const items = choices.map(
-            ([each, words]) => `
+            ([each, words]) => html`
                 <label class="form-checkbox" data-choice="${each}">
                     <input type="radio" name="${this.idPrefix}${name}" value="${each}" ${each === value ? "checked" : ""}>
                     ${t(words)}
                 </label>`,
         );
-        return `
+        return html`
             <div class="form-group" role="radiogroup" aria-label="${t(label)}">
-                ${this._label(label, help)}<div class="form-choices">${items.join("")}</div>
+                ${this._label(label, help)}<div class="form-choices">${items}</div>
             </div>`;
     },
 
     _checkbox(id, label, { isOn = false, isFixed = false, help = "", suffix = "" } = {}) {
-        const trigger = help ? `<span class="field-help-trigger" data-help="${escapeHtml(t(help))}"></span>` : "";
-        return `
+        const trigger = help ? html`<span class="field-help-trigger" data-help="${t(help)}"></span>` : "";
+        return html`
             <div class="form-group form-label-row">
                 <label class="form-checkbox">
                     <input type="checkbox" id="${this.idPrefix}${id}" ${isOn ? "checked" : ""}
@@ -176,7 +176,7 @@ const ProjectConfigForm = {
     _volumeField() {
         const help =
             "Adjust the volume of the synthesized voice. Positive values make it louder, negative values make it quieter. Background audio is not affected.";
-        return `
+        return html`
             <div class="form-group">
                 ${this._label("Voice Volume Adjustment", help, "volumeAdjustment")}
                 <div class="params-volume">
@@ -200,7 +200,7 @@ const ProjectConfigForm = {
         });
         if (isSubtitleOnly) return mode;
         const counts = [0, 2, 3, 4, 5].map((count) => [count, count || t("Auto-detect")]);
-        return `
+        return html`
             ${mode}
             <div id="${this.idPrefix}speakerCountGroup" ${isAlwaysOn ? "" : "hidden"}>
                 ${this._selectField("speakerCount", "Number of speakers", counts, { texts: counts.map(([, text]) => String(text)) })}
@@ -211,19 +211,19 @@ const ProjectConfigForm = {
     },
 
     _loudnessFields() {
-        return (
+        return [
             this._checkbox("loudnessNormalize", "Loudness Normalization", {
                 isOn: true,
                 help: "Normalize the TTS voice track to broadcast loudness (-16 LUFS). Disable to keep the natural TTS output level",
-            }) +
+            }),
             this._checkbox("preserveSourceMix", "Preserve Source Volume Balance", {
                 help: "Keep the original voice-to-music loudness ratio of the source video in the output",
-            })
-        );
+            }),
+        ];
     },
 
     _voiceFields() {
-        return `
+        return html`
             <div id="${this.idPrefix}voiceFields">
                 ${this._radioField("voiceSourceMode", "Target Voice", VOICE_MODE_CHOICES, "clone")}
                 <div class="form-group" data-voice-mode="builtin" hidden>
@@ -243,14 +243,14 @@ const ProjectConfigForm = {
     },
 
     _subtitleStyle(targetFontLabel, isBilingual) {
-        const fonts = (id, label) => `
+        const fonts = (id, label) => html`
             ${this._selectField(id, label, [["", "Auto"]])}
             <p class="form-group font-sample" id="${this.idPrefix}${id}Sample" aria-label="${t("Font Preview")}"></p>`;
-        return `
+        return html`
             ${this._selectField("subtitleFontSize", "Subtitle Size", FONT_SIZE_CHOICES, { value: "medium" })}
             ${this._radioField("subtitleBg", "Subtitle Background", BACKGROUND_CHOICES, "none")}
             ${fonts("subtitleFontFamily", targetFontLabel)}
-            ${isBilingual ? `<div data-bilingual hidden>${fonts("subtitleSourceFontFamily", "Source Font")}</div>` : ""}
+            ${isBilingual ? html`<div data-bilingual hidden>${fonts("subtitleSourceFontFamily", "Source Font")}</div>` : ""}
             ${this._radioField(
                 "subtitlePositionMode",
                 "Subtitle Position",
@@ -263,7 +263,7 @@ const ProjectConfigForm = {
     _subtitleBlock() {
         const languages = [["source", "Source"], ["target", "Translation"], ["bilingual", "Bilingual"]];
         const orders = [["target_top", "Translation on top"], ["source_top", "Source on top"]];
-        return `
+        return html`
             ${this._checkbox("subtitleEnabled", "Add Subtitles")}
             <fieldset class="form-block" id="${this.idPrefix}subtitleBlock" hidden>
                 ${this._radioField("subtitleLang", "Subtitle Language", languages, "target")}
@@ -273,7 +273,7 @@ const ProjectConfigForm = {
     },
 
     _fixedSubtitleBlock() {
-        return `
+        return html`
             <fieldset class="form-block">
                 <legend>${t("Subtitle Style")}</legend>
                 ${this._subtitleStyle("Font", false)}

@@ -52,14 +52,14 @@ const TRANSLATION_DOMAINS = {
 // customVoiceOptions, bytedanceVoiceOptions, speakerData, sortedSpeakers, speakerVoiceOptions, speakerVoiceMap,
 // allowRename, flat.
 function renderProjectParamsContent(project, options = {}) {
-    if (!project) return `<p class="params-empty">${t("Loading...")}</p>`;
+    if (!project) return html`<p class="params-empty">${t("Loading...")}</p>`;
     const groups = paramGroups(project, options)
         .map(([title, rows, startsClosed]) => [title, rows.filter((row) => row?.value), startsClosed])
         .filter(([, rows]) => rows.length > 0);
-    if (groups.length === 0) return `<p class="params-empty">${t("Not set")}</p>`;
+    if (groups.length === 0) return html`<p class="params-empty">${t("Not set")}</p>`;
     if (options.flat) return paramList(groups.flatMap(([, rows]) => rows), "card-popup-flat");
     const markup = groups.map(([title, rows, startsClosed]) => paramGroup(title, rows, options.editable && startsClosed));
-    return `<div data-on-change="${escapeHtml(options.onChange ?? "onEditorParamChange")}">${markup.join("")}</div>`;
+    return html`<div data-on-change="${options.onChange ?? "onEditorParamChange"}">${markup}</div>`;
 }
 
 // [title, rows, whether the editor shows it closed at first], in the order of the project's type.
@@ -82,7 +82,7 @@ function paramGroups(project, options) {
 // --- Rows: {label, value: markup, isChanged}; one without a value is left out ---
 
 function readOnly(label, text) {
-    return { label: t(label), value: escapeHtml(text) };
+    return { label: t(label), value: text };
 }
 
 // A select where the settings may be changed, else the value's words. choices: [value, label key]
@@ -90,7 +90,7 @@ function choiceRow(label, key, value, choices, { editable, _isChanged }) {
     const isChanged = Boolean(_isChanged?.(key));
     if (!editable) {
         const words = choices.find(([each]) => each === value)?.[1];
-        return { label: t(label), value: escapeHtml(words ? t(words) : value), isChanged };
+        return { label: t(label), value: (words ? t(words) : value), isChanged };
     }
     return { label: t(label), value: paramSelect(key, value, choices.map(([each, words]) => [each, t(words)]), isChanged), isChanged };
 }
@@ -103,23 +103,23 @@ function switchRow(label, key, value, options) {
 function paramSelect(key, value, choices, isChanged) {
     const items = choices.map(
         ([each, text]) =>
-            `<option value="${escapeHtml(String(each))}" ${each === value ? "selected" : ""}>${escapeHtml(text)}</option>`,
+            html`<option value="${String(each)}" ${each === value ? "selected" : ""}>${text}</option>`,
     );
-    return `
+    return html`
         <select class="form-input params-edit-select ${isChanged ? "param-changed" : ""}" data-param-key="${key}">
-            ${items.join("")}
+            ${items}
         </select>`;
 }
 
 function infoRows(project, { allowRename = true, flat }) {
-    const name = escapeHtml(project.name);
-    const rename = `
+    const name = project.name;
+    const rename = html`
         <button type="button" class="btn btn-ghost btn-square-sm" data-params-rename aria-label="${t("Rename")}"
             title="${t("Rename")}">${ICONS.pencil}</button>`;
     return [
         {
             label: t("Project name"),
-            value: name && allowRename && !flat ? `<span data-params-name>${name}</span>${rename}` : name,
+            value: name && allowRename && !flat ? html`<span data-params-name>${name}</span>${rename}` : name,
         },
         readOnly("Source Video", project.original_video_filename),
     ];
@@ -235,7 +235,7 @@ function signedPercent(value) {
 }
 
 function volumeRow(volume, { _isChanged }) {
-    const value = `
+    const value = html`
         <span class="params-volume">
             <input type="range" min="-50" max="50" step="5" value="${volume}" data-param-key="volume_adjustment"
                 aria-label="${t("Voice Volume")}">
@@ -262,14 +262,14 @@ function editableVoiceRows(project, options) {
 
 function voicePickerCell(value, choices, nothing, kind) {
     const label = choices?.find((choice) => choice.value === value)?.label ?? value;
-    const preview = `
+    const preview = html`
         <button type="button" class="btn btn-ghost btn-square-sm" data-params-call="previewEditor${kind}"
             aria-label="${t("Preview")}" title="${t("Preview")}">${ICONS.play}</button>`;
-    return `
+    return html`
         <button type="button" class="btn btn-secondary btn-sm" data-params-call="openEditor${kind}Modal">
             ${ICONS.mic}${t("Browse")}
         </button>
-        <span>${escapeHtml(label || t(nothing))}</span>${value ? preview : ""}`;
+        <span>${label || t(nothing)}</span>${value ? preview : ""}`;
 }
 
 function speakerRows({ speakerData, sortedSpeakers = [], speakerVoiceOptions = [], speakerVoiceMap = {} }) {
@@ -281,16 +281,16 @@ function speakerRows({ speakerData, sortedSpeakers = [], speakerVoiceOptions = [
             { value: "__clone__", label: t("Clone from original") },
             ...speakerVoiceOptions,
         ].map(
-            ({ value, label, disabled }) => `
-                <option value="${escapeHtml(value)}" ${value === role ? "selected" : ""} ${disabled ? "disabled" : ""}>
-                    ${escapeHtml(label)}
+            ({ value, label, disabled }) => html`
+                <option value="${value}" ${value === role ? "selected" : ""} ${disabled ? "disabled" : ""}>
+                    ${label}
                 </option>`,
         );
-        const id = escapeHtml(speaker);
+        const id = speaker;
         return {
-            label: `<span class="speaker-badge speaker-badge--${place % 5}">S${place + 1}</span>`,
-            value: `
-                <select class="form-input" data-params-speaker="${id}">${choices.join("")}</select>
+            label: html`<span class="speaker-badge speaker-badge--${place % 5}">S${place + 1}</span>`,
+            value: html`
+                <select class="form-input" data-params-speaker="${id}">${choices}</select>
                 <button type="button" class="btn btn-ghost btn-square-sm" data-params-preview="${id}"
                     aria-label="${t("Preview")}" ${["", "__clone__"].includes(role) ? "disabled" : ""}>${ICONS.play}</button>`,
         };
@@ -301,12 +301,12 @@ function speakerRows({ speakerData, sortedSpeakers = [], speakerVoiceOptions = [
 
 function paramList(rows, classes = "") {
     const items = rows.map(
-        ({ label, value, isChanged, isHidden }) => `
+        ({ label, value, isChanged, isHidden }) => html`
             <div class="params-row" ${isHidden ? "hidden" : ""}>
                 <dt class="${isChanged ? "param-changed-label" : ""}">${label}</dt><dd>${value}</dd>
             </div>`,
     );
-    return `<dl class="params-list ${classes}">${items.join("")}</dl>`;
+    return html`<dl class="params-list ${classes}">${items}</dl>`;
 }
 
 function paramGroup(title, rows, startsClosed) {
@@ -314,10 +314,10 @@ function paramGroup(title, rows, startsClosed) {
     const key = `param_group_${words.replace(/\s+/g, "_").replace(/[^A-Za-z0-9_\u4e00-\u9fff]/g, "")}`;
     const stored = localStorage.getItem(key);
     const isClosed = stored === null ? startsClosed && !rows.some((row) => row.isChanged) : stored === "1";
-    return `
+    return html`
         <section class="review-params-group ${isClosed ? "review-params-group--collapsed" : ""}" data-group="${key}">
             <button type="button" class="review-params-group__title" aria-expanded="${!isClosed}">
-                ${escapeHtml(words)}${icon("chevronDown", 14)}
+                ${words}${icon("chevronDown", 14)}
             </button>
             ${paramList(rows)}
         </section>`;

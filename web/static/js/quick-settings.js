@@ -51,7 +51,7 @@ const QuickSettings = {
         });
         popup.addEventListener("input", (event) => {
             this._fontFilter = event.target.value;
-            this._popup.querySelector(".quick-settings__fonts").innerHTML = fontFamilyRows(this._fontFilter);
+            fill(this._popup.querySelector(".quick-settings__fonts"), fontFamilyRows(this._fontFilter));
         });
         popup.addEventListener("keydown", (event) => this._moveFocus(event));
         return popup;
@@ -68,7 +68,7 @@ const QuickSettings = {
         const isNew = view !== this._view || focused === undefined;
         if (view === "font" && this._view !== "font") this._enterFontView();
         this._view = view;
-        this._popup.innerHTML = QUICK_VIEWS[view](this._fontFilter);
+        fill(this._popup, QUICK_VIEWS[view](this._fontFilter));
         placeBeside(this._popup, this._anchor, { margin: 8, alignRight: true });
         const rows = [...this._popup.querySelectorAll("button")];
         const row = (!isNew && rows.find((each) => each.dataset.value === focused)) || rows[0];
@@ -99,40 +99,35 @@ const QUICK_VIEWS = {
             ["accent", "brush", "Accent Color", t(ACCENT_CHOICES[state.accent])],
             ["font", "textTranslate", "Interface Font", currentFontName()],
             ["language", "chat", "Language", _langDisplayName(I18N.getLang())],
-        ]
-            .map(([view, picture, label, value]) => `
-                <button type="button" class="context-menu__item" role="menuitem" data-action="view" data-value="${view}">
-                    ${ICONS[picture]}${t(label)}
-                    <span class="quick-settings__value truncate">${escapeHtml(value)}</span>${icon("chevronRight", 14)}
-                </button>`)
-            .join(""),
-    theme: () =>
-        quickHeader("Appearance") +
-        Object.entries(THEME_CHOICES)
-            .map(([key, label]) => quickOption("theme", key, t(label), state.theme === key))
-            .join(""),
-    accent: () =>
-        quickHeader("Accent Color") +
-        Object.entries(ACCENT_CHOICES)
-            .map(([key, label]) => quickOption("accent", key, t(label), state.accent === key))
-            .join(""),
-    language: () =>
-        quickHeader("Language") +
-        I18N.choices()
-            .map(([code, name]) => quickOption("language", code, name, I18N.getLang() === code))
-            .join(""),
-    font: (filter) => `
+        ].map(([view, picture, label, value]) => html`
+            <button type="button" class="context-menu__item" role="menuitem" data-action="view" data-value="${view}">
+                ${ICONS[picture]}${t(label)}
+                <span class="quick-settings__value truncate">${value}</span>${icon("chevronRight", 14)}
+            </button>`),
+    theme: () => [
+        quickHeader("Appearance"),
+        Object.entries(THEME_CHOICES).map(([key, label]) => quickOption("theme", key, t(label), state.theme === key)),
+    ],
+    accent: () => [
+        quickHeader("Accent Color"),
+        Object.entries(ACCENT_CHOICES).map(([key, label]) => quickOption("accent", key, t(label), state.accent === key)),
+    ],
+    language: () => [
+        quickHeader("Language"),
+        I18N.choices().map(([code, name]) => quickOption("language", code, name, I18N.getLang() === code)),
+    ],
+    font: (filter) => html`
         ${quickHeader("Interface Font")}
         ${FONT_CHOICES.map((choice) =>
             quickOption("font", choice.key, fontChoiceLabel(choice), state.font === choice.key, fontPresetStyle(choice.key)),
-        ).join("")}
-        <input type="search" class="form-input quick-settings__search" value="${escapeHtml(filter)}"
+        )}
+        <input type="search" class="form-input quick-settings__search" value="${filter}"
             placeholder="${t("Search fonts…")}" aria-label="${t("Search fonts…")}">
         <div class="quick-settings__fonts">${fontFamilyRows(filter)}</div>`,
 };
 
 function quickHeader(label) {
-    return `
+    return html`
         <div class="quick-settings__header">
             <button type="button" class="btn btn-ghost btn-square-sm" data-action="view" data-value="main"
                 aria-label="${t("Back")}" title="${t("Back")}">${ICONS.chevronLeft}</button>
@@ -141,16 +136,16 @@ function quickHeader(label) {
 }
 
 function quickOption(action, value, label, isChosen, style = "", tag = "") {
-    return `
+    return html`
         <button type="button" class="context-menu__item" role="menuitemradio" aria-checked="${isChosen}"
-            data-action="${action}" data-value="${escapeHtml(value)}" title="${escapeHtml(label)}" ${style}>
+            data-action="${action}" data-value="${value}" title="${label}" ${style}>
             <span class="quick-settings__check">${isChosen ? ICONS.check : ""}</span>
-            <span class="truncate">${escapeHtml(label)}</span>${tag}
+            <span class="truncate">${label}</span>${tag}
         </button>`;
 }
 
 function fontPresetStyle(key) {
-    return `style="font-family: var(--font-${key})"`;
+    return html`style="font-family: var(--font-${key})"`;
 }
 
 function currentFontName() {
@@ -159,17 +154,17 @@ function currentFontName() {
 
 // The installed families that fit the text, and the text itself when no family has that name.
 function fontFamilyRows(filter) {
-    if (!state.systemFonts) return '<div class="form-help">…</div>';
+    if (!state.systemFonts) return html`<div class="form-help">…</div>`;
     const current = specificFontFamily(state.font);
     const rows = filterSystemFonts(filter).map((family) =>
         quickOption("family", family, family, family === current, fontFamilyStyleAttr(family)),
     );
     const typed = sanitizeFontFamily(filter);
     if (typed && !state.systemFonts.some((family) => family.toLowerCase() === typed.toLowerCase())) {
-        const tag = `<span class="quick-settings__value">${t("Custom…")}</span>`;
+        const tag = html`<span class="quick-settings__value">${t("Custom…")}</span>`;
         rows.push(quickOption("typed", typed, typed, typed === current, fontFamilyStyleAttr(typed), tag));
     }
-    return rows.join("") || '<div class="form-help">—</div>';
+    return rows.length > 0 ? rows : html`<div class="form-help">—</div>`;
 }
 
 // Before the pages' own handlers for clicks outside their menus.

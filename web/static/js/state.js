@@ -118,7 +118,7 @@ function sanitizeFontFamily(family) {
 // An attribute that draws a text in the given family.
 function fontFamilyStyleAttr(family) {
     const stack = `"${sanitizeFontFamily(family)}", ${FONT_FALLBACK_CHAIN}`;
-    return `style="font-family: ${escapeHtml(stack)}"`;
+    return html`style="font-family: ${stack}"`;
 }
 
 function fontChoiceByKey(key) {

@@ -8,7 +8,7 @@ function translationFields(prefix) {
     const form = ProjectConfigForm;
     const styles = Object.entries(TRANSLATION_STYLES);
     const domains = Object.entries(TRANSLATION_DOMAINS);
-    return `
+    return html`
         ${form._checkbox("translationEnabled", "Enhanced Translation")}
         <fieldset class="form-block" id="${prefix}translationFields" hidden>
             <div class="form-grid">
@@ -96,18 +96,18 @@ function collectTranslationSettings() {
 function drawGlossaries(hasFailed) {
     const rows = ProjectConfigForm.loadedGlossaries.map((glossary) => {
         const languages = `${_langDisplayName(glossary.source_lang)} → ${_langDisplayName(glossary.target_lang)}`;
-        return `
+        return html`
             <label class="form-checkbox context-menu__item">
-                <input type="checkbox" name="${ProjectConfigForm.idPrefix}glossaryChoice" value="${escapeHtml(glossary.id)}">
-                <span>${escapeHtml(glossary.name)}
+                <input type="checkbox" name="${ProjectConfigForm.idPrefix}glossaryChoice" value="${glossary.id}">
+                <span>${glossary.name}
                     <small class="form-help">${languages} · ${tf("{0} terms", [glossary.entries?.length ?? 0])}</small>
                 </span>
             </label>`;
     });
-    const none = `
+    const none = html`
         <p class="form-help">${t(hasFailed ? "Load failed" : "No glossaries yet")}</p>
         <button type="button" class="btn btn-secondary btn-sm" data-action="newGlossary">${t("New Glossary")}</button>`;
-    ProjectConfigForm.field("glossaryList").innerHTML = rows.join("") || none;
+    fill(ProjectConfigForm.field("glossaryList"), rows.length > 0 ? rows : none);
 }
 
 document.addEventListener("click", ({ target }) => {
@@ -129,27 +129,27 @@ function chosenGlossaries() {
 function drawChosenGlossaries() {
     const chosen = chosenGlossaries();
     const chips = chosen.map(
-        ({ id, name }) => `
-            <span class="tag tag--brand">${escapeHtml(name)}
-                <button type="button" data-action="dropGlossary" data-id="${escapeHtml(id)}" aria-label="${t("Remove")}">×</button>
+        ({ id, name }) => html`
+            <span class="tag tag--brand">${name}
+                <button type="button" data-action="dropGlossary" data-id="${id}" aria-label="${t("Remove")}">×</button>
             </span>`,
     );
-    ProjectConfigForm.field("glossaryChips").innerHTML = chips.join("");
+    fill(ProjectConfigForm.field("glossaryChips"), chips);
     ProjectConfigForm.field("glossaryPreview").hidden = chosen.length === 0;
 }
 
 function showChosenGlossaries() {
     const tables = chosenGlossaries().map(({ name, entries = [] }) => {
         const rows = entries.map(
-            ({ source, target }) => `<tr><td>${escapeHtml(source)}</td><td>${escapeHtml(target)}</td></tr>`,
+            ({ source, target }) => html`<tr><td>${source}</td><td>${target}</td></tr>`,
         );
-        return `
-            <h3>${escapeHtml(name)}</h3>
+        return html`
+            <h3>${name}</h3>
             <table class="data-table">
-                <thead><tr><th>${t("Source")}</th><th>${t("Target")}</th></tr></thead><tbody>${rows.join("")}</tbody>
+                <thead><tr><th>${t("Source")}</th><th>${t("Target")}</th></tr></thead><tbody>${rows}</tbody>
             </table>`;
     });
-    createModal({ title: t("Glossary Preview"), body: tables.join(""), size: "large" });
+    createModal({ title: t("Glossary Preview"), body: tables, size: "large" });
 }
 
 // --- Custom instructions and their presets ---
@@ -268,23 +268,23 @@ async function deletePreset() {
 
 function openPresetDialog() {
     const presets = ProjectConfigForm.loadedCIPresets;
-    const bases = presets.map(({ id, name }) => `<option value="${escapeHtml(id)}">${escapeHtml(name)}</option>`);
-    const base = `
+    const bases = presets.map(({ id, name }) => html`<option value="${id}">${name}</option>`);
+    const base = html`
         <label class="form-label" for="presetBase">${t("Based on existing")}</label>
         <select class="form-input form-group" id="presetBase">
-            <option value="">${t("Select a base preset...")}</option>${bases.join("")}
+            <option value="">${t("Select a base preset...")}</option>${bases}
         </select>`;
     const dialog = createModal({
         title: t("New Custom Instruction"),
         size: "large",
-        body: `
+        body: html`
             ${presets.length > 0 ? base : ""}
             <label class="form-label" for="presetName">${t("Preset Name")}</label>
             <input class="form-input form-group" id="presetName" placeholder="${t("Enter preset name")}">
             <label class="form-label" for="presetText">${t("Instruction Text")}</label>
             <textarea class="form-input" id="presetText" rows="5" maxlength="${INSTRUCTIONS_LIMIT}"
                 placeholder="${t("Enter custom translation instructions...")}"></textarea>`,
-        footer: `
+        footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
             <button type="button" class="btn btn-primary" data-action="create">${t("Create")}</button>`,
     });

@@ -15,7 +15,7 @@ function stopAllPreviews() {
 
 function showPreviewButton(button, state) {
     const words = button.dataset.words && t(state === "pause" ? "Pause" : "Preview Audio");
-    button.innerHTML = ICONS[state] + (words ?? "");
+    fill(button, [ICONS[state], words]);
     button.disabled = state === "hourglass";
 }
 
@@ -74,16 +74,16 @@ async function showCharVoiceModal({ bytedanceVoices, targetLang, onPick } = {}) 
     closeCharVoiceModal();
     const language = targetLang || ProjectConfigForm.voiceLanguage() || "en";
     const genders = [["", "All", ""], ["male", "Male", "♂ "], ["female", "Female", "♀ "]].map(
-        ([value, label, sign]) => `<option value="${value}">${sign}${t(label)}</option>`,
+        ([value, label, sign]) => html`<option value="${value}">${sign}${t(label)}</option>`,
     );
     const dialog = createModal({
         title: `${t("Select Character Voice")} — ${_langDisplayName(language)}`,
         size: "large",
-        body: `
+        body: html`
             <div class="form-row">
                 <input class="form-input" type="search" placeholder="${t("Search voices...")}"
                     aria-label="${t("Search voices...")}">
-                <select class="form-input" aria-label="${t("Gender")}">${genders.join("")}</select>
+                <select class="form-input" aria-label="${t("Gender")}">${genders}</select>
             </div>
             <div class="voice-categories"></div>
             <div class="voice-list"></div>
@@ -126,13 +126,12 @@ function drawVoices() {
     const groups = cloudVoices ? cloudVoiceGroups(search, gender) : builtinVoiceGroups(search, gender);
     const count = groups.reduce((sum, { voices }) => sum + voices.length, 0);
     const none = tf("No voices available for {0}", [_langDisplayName(language)]);
-    const header = cloudVoices ? `${ICONS.mic}${t("ByteDance Online Voices")}` : `${ICONS.sparkle}${t("Classic Voices")}`;
+    const header = cloudVoices ? html`${ICONS.mic}${t("ByteDance Online Voices")}` : html`${ICONS.sparkle}${t("Classic Voices")}`;
     const same = cloudVoices ? voiceRow({ role: "", name: t("(Same as built-in)") }) : "";
-    const lists = groups.map(({ title, voices }) => `
-        ${title ? `<h4 class="voice-list__group">${escapeHtml(title)}</h4>` : ""}${voices.map(voiceRow).join("")}`);
-    dialog.body.querySelector(".voice-categories").innerHTML = cloudVoices ? "" : voiceCategoryChips();
-    dialog.body.querySelector(".voice-list").innerHTML =
-        count === 0 ? escapeHtml(none) : `<h3 class="voice-list__title">${header}</h3>${same}${lists.join("")}`;
+    const lists = groups.map(({ title, voices }) => html`
+        ${title ? html`<h4 class="voice-list__group">${title}</h4>` : ""}${voices.map(voiceRow)}`);
+    fill(dialog.body.querySelector(".voice-categories"), cloudVoices ? "" : voiceCategoryChips());
+    fill(dialog.body.querySelector(".voice-list"), count === 0 ? none : html`<h3 class="voice-list__title">${header}</h3>${same}${lists}`);
     dialog.body.querySelector(".voice-count").textContent = tf("{0} voices", [count]);
 }
 
@@ -174,22 +173,21 @@ function voiceCategoryChips() {
     return systemRoleCategories(systemRoleDisplayLang())
         .map(({ id, name }) => {
             const isOn = voicePicker.categories.has(id);
-            return `
+            return html`
                 <button type="button" class="tag ${isOn ? "tag--brand" : ""}" data-action="category"
-                    data-id="${escapeHtml(id)}" aria-pressed="${isOn}">${escapeHtml(name)}</button>`;
-        })
-        .join("");
+                    data-id="${id}" aria-pressed="${isOn}">${name}</button>`;
+        });
 }
 
 function voiceRow({ role, name }) {
     const isChosen = (ProjectConfigForm.charSelectedVoice ?? "") === role;
-    const preview = `
-        <button type="button" class="btn btn-ghost btn-square-sm" data-action="preview" data-role="${escapeHtml(role)}"
+    const preview = html`
+        <button type="button" class="btn btn-ghost btn-square-sm" data-action="preview" data-role="${role}"
             aria-label="${t("Preview")}" title="${t("Preview")}">${ICONS.play}</button>`;
-    return `
+    return html`
         <div class="voice-list__row ${isChosen ? "selected" : ""}">
-            <button type="button" class="voice-list__name" data-action="pick" data-role="${escapeHtml(role)}">
-                ${escapeHtml(name)}
+            <button type="button" class="voice-list__name" data-action="pick" data-role="${role}">
+                ${name}
             </button>${role ? preview : ""}
         </div>`;
 }

@@ -1,8 +1,8 @@
 // What this program is: version, build, the links to its terms.
 
 function renderAbout() {
-    const row = (name, label) => `<tr><th>${t(label)}</th><td data-about="${name}">--</td></tr>`;
-    const { root } = showPage(`
+    const row = (name, label) => html`<tr><th>${t(label)}</th><td data-about="${name}">--</td></tr>`;
+    const { root } = showPage(html`
         <div class="page about-page">
             ${settingsBackLink()}
             <section class="card">
@@ -33,7 +33,7 @@ function renderAbout() {
 }
 
 function settingsBackLink() {
-    return `<a class="back-link" href="#/settings">${icon("chevronLeft", 16)}${t("Settings")}</a>`;
+    return html`<a class="back-link" href="#/settings">${icon("chevronLeft", 16)}${t("Settings")}</a>`;
 }
 
 function renderingEngine() {
@@ -67,11 +67,11 @@ async function showPerformance(place) {
             ["Uptime", formatUptime(uptime_secs)],
         ].filter(([, value]) => value);
         if (rows.length === 0) return;
-        place.innerHTML = `
+        fill(place, html`
             <h3 class="card__title">${t("Performance")}</h3>
             <table class="data-table">
-                ${rows.map(([label, value]) => `<tr><th>${t(label)}</th><td>${value}</td></tr>`).join("")}
-            </table>`;
+                ${rows.map(([label, value]) => html`<tr><th>${t(label)}</th><td>${value}</td></tr>`)}
+            </table>`);
         place.hidden = false;
     } catch (error) {
         console.warn("[About] No performance figures:", error);

@@ -80,7 +80,7 @@ function shownAid() {
 async function renderAdvancedTranslation() {
     const tabs = Object.entries(TRANSLATION_AIDS).map(([id, { tab }]) => ({ id, label: t(tab) }));
     const { root } = showPage(
-        `
+        html`
         <div class="page aids-page">
             ${Segmented.render({ items: tabs, activeId: shownAidTab, label: t("Advanced Translation") })}
             <div class="aids">
@@ -135,7 +135,7 @@ async function showAidTab() {
     try {
         await whileOpen(aid.load());
     } catch (error) {
-        list.innerHTML = `<p class="text-error">${escapeHtml(displayError(error))}</p>`;
+        fill(list, html`<p class="text-error">${displayError(error)}</p>`);
         return;
     }
     if (aid !== shownAid()) return;
@@ -147,25 +147,25 @@ function drawAidList() {
     const { records, selectedId, newLabel, describe } = shownAid();
     const rows = records.map((record) => {
         const isSelected = record.id === selectedId;
-        return `
+        return html`
             <button type="button" class="aid-list__item ${isSelected ? "selected" : ""}" data-action="select"
-                data-id="${escapeHtml(record.id)}" aria-current="${isSelected}">
-                <span class="truncate">${escapeHtml(record.name)}</span>
-                <small class="text-muted">${escapeHtml(describe(record))}</small>
+                data-id="${record.id}" aria-current="${isSelected}">
+                <span class="truncate">${record.name}</span>
+                <small class="text-muted">${describe(record)}</small>
             </button>`;
     });
-    document.getElementById("aidList").innerHTML = `
+    fill(document.getElementById("aidList"), html`
         <button type="button" class="aid-list__item aid-list__item--new" data-action="create">
             <span>+ ${t(newLabel)}</span>
-        </button>${rows.join("")}`;
+        </button>${rows}`);
 }
 
 function drawAidEditor(record) {
     const { emptyText, editor } = shownAid();
     waitingTerms = [];
-    document.getElementById("aidEditor").innerHTML = record
+    fill(document.getElementById("aidEditor"), record
         ? editor(record)
-        : `<div class="empty-state">${ICONS.book}<p>${t(emptyText)}</p></div>`;
+        : html`<div class="empty-state">${ICONS.book}<p>${t(emptyText)}</p></div>`);
     if (record?.entries) showTerms(record.entries);
 }
 
@@ -201,7 +201,7 @@ function openAidDialog(fields, problem, body, madeText) {
     const dialog = createModal({
         title: t(aid.newLabel),
         body: fields,
-        footer: `
+        footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
             <button type="button" class="btn btn-primary" data-action="create">${t("Create")}</button>`,
         closeOnOverlay: false,
@@ -237,9 +237,9 @@ function languagePair(glossary) {
 }
 
 function glossaryEditor(glossary) {
-    return `
+    return html`
         <div class="aid-editor__header">
-            <strong>${escapeHtml(languagePair(glossary))}</strong>
+            <strong>${languagePair(glossary)}</strong>
             <button type="button" class="btn btn-secondary btn-sm" data-action="exportTerms"
                 ${host.present() ? "" : "hidden"}>${t("Export CSV")}</button>
             <button type="button" class="btn btn-secondary btn-sm" data-action="importTerms">${t("Import CSV")}</button>
@@ -253,9 +253,9 @@ function glossaryEditor(glossary) {
 
 // The page shows no switches for letter case and whole words; what an import has set stays with its term.
 function termRow({ source = "", target = "", case_sensitive: isCaseSensitive = false, whole_word: isWholeWord = true } = {}) {
-    const field = (value, label) => `
-        <input class="form-input" value="${escapeHtml(value)}" placeholder="${t(label)}" aria-label="${t(label)}">`;
-    return `
+    const field = (value, label) => html`
+        <input class="form-input" value="${value}" placeholder="${t(label)}" aria-label="${t(label)}">`;
+    return html`
         <div class="term-row" data-case="${isCaseSensitive}" data-word="${isWholeWord}">
             ${field(source, "Source Term")}${field(target, "Target Term")}
             <button type="button" class="btn btn-ghost btn-sm" data-action="removeTerm" title="${t("Delete")}"
@@ -276,7 +276,7 @@ function showTerms(entries) {
 function drawTerms(count) {
     const rows = waitingTerms.splice(0, count).map(termRow);
     const terms = document.getElementById("glossaryTerms");
-    if (rows.length > 0) terms?.insertAdjacentHTML("beforeend", `<div class="term-group">${rows.join("")}</div>`);
+    if (rows.length > 0) terms?.insertAdjacentHTML("beforeend", html`<div class="term-group">${rows}</div>`);
     if (waitingTerms.length > 0) requestAnimationFrame(() => drawTerms(TERMS_AT_ONCE));
 }
 
@@ -346,15 +346,15 @@ async function exportGlossary(button) {
 function openGlossaryDialog() {
     const languages = (id, label, chosen) => {
         const options = Object.entries(LANGUAGES).map(
-            ([code, name]) => `<option value="${code}" ${code === chosen ? "selected" : ""}>${name}</option>`,
+            ([code, name]) => html`<option value="${code}" ${code === chosen ? "selected" : ""}>${name}</option>`,
         );
-        return `
+        return html`
             <label class="form-label">${t(label)}
-                <select class="form-input" id="${id}">${options.join("")}</select>
+                <select class="form-input" id="${id}">${options}</select>
             </label>`;
     };
     openAidDialog(
-        `<label class="form-label form-group">${t("Glossary Name")}
+        html`<label class="form-label form-group">${t("Glossary Name")}
             <input class="form-input" id="glossaryName" placeholder="${t("Enter glossary name")}">
         </label>
         <div class="aid-languages">
@@ -375,15 +375,15 @@ function openGlossaryDialog() {
 // --- Custom instructions ---
 
 function presetEditor({ name, instruction }) {
-    return `
+    return html`
         <div class="aid-editor__header">
-            <input class="form-input aid-editor__name" id="presetNameField" value="${escapeHtml(name)}"
+            <input class="form-input aid-editor__name" id="presetNameField" value="${name}"
                 placeholder="${t("Preset Name")}" aria-label="${t("Preset Name")}">
             <button type="button" class="btn btn-ghost btn-ghost--danger btn-sm" data-action="delete">${t("Delete")}</button>
         </div>
         <label class="form-label">${t("Instruction Text")}
             <textarea class="form-input preset-text" id="presetTextField" rows="10"
-                placeholder="${t("Enter custom translation instructions...")}">${escapeHtml(instruction)}</textarea>
+                placeholder="${t("Enter custom translation instructions...")}">${instruction}</textarea>
         </label>`;
 }
 
@@ -395,7 +395,7 @@ function collectPreset(editor) {
 
 function openInstructionDialog() {
     openAidDialog(
-        `<label class="form-label form-group">${t("Preset Name")}
+        html`<label class="form-label form-group">${t("Preset Name")}
             <input class="form-input" id="newPresetName" placeholder="${t("Enter preset name")}">
         </label>
         <label class="form-label">${t("Instruction Text")}

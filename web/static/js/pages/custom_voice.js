@@ -43,7 +43,7 @@ const VOICE_FILTERS = {
 
 async function renderCustomVoice() {
     await whileOpen(loadVoiceFilters());
-    const section = (id, title, tools, isOpen) => `
+    const section = (id, title, tools, isOpen) => html`
         <details class="card voice-section" id="${id}" ${isOpen ? "open" : ""}>
             <summary class="voice-section__header">
                 ${ICONS.chevronRight}<h2 class="card__title">${t(title)} <span class="text-muted" data-part="count"></span></h2>
@@ -52,9 +52,9 @@ async function renderCustomVoice() {
             <div class="voice-filters" data-part="filters"></div>
             <div data-part="list"><div class="skeleton"></div></div>
         </details>`;
-    const newVoice = `<a class="btn btn-primary btn-sm" href="#/custom-voice/new">+ ${t("New Voice Role")}</a>`;
+    const newVoice = html`<a class="btn btn-primary btn-sm" href="#/custom-voice/new">+ ${t("New Voice Role")}</a>`;
     const { root } = showPage(
-        `
+        html`
         <div class="page voices-page">
             ${section("customVoices", "Custom Role", newVoice, false)}
             ${section("systemVoices", "System Role", "", true)}
@@ -74,7 +74,7 @@ function voiceSection(id, part) {
 
 function drawVoiceSection(id, count, list) {
     voiceSection(id, "count").textContent = `(${count})`;
-    voiceSection(id, "list").innerHTML = list;
+    fill(voiceSection(id, "list"), list);
 }
 
 async function loadVoiceLists() {
@@ -85,7 +85,7 @@ async function loadVoiceLists() {
         drawSystemVoices();
     } catch (error) {
         showError(displayError(error, t("Load failed")), "voice", { level: "modal", error });
-        drawVoiceSection("customVoices", 0, `<p class="text-error">${escapeHtml(displayError(error, t("Load failed")))}</p>`);
+        drawVoiceSection("customVoices", 0, html`<p class="text-error">${displayError(error, t("Load failed"))}</p>`);
         drawVoiceSection("systemVoices", 0, "");
         return;
     }
@@ -107,18 +107,18 @@ function drawCustomVoices(voices) {
         .sort((one, other) => place(one.language) - place(other.language));
     voiceLists.customLanguages = order.filter((code) => all.some(({ language }) => language === code));
     drawVoiceFilters("customVoices", ["voiceCustomLangDropdown", "voiceCustomStatusDropdown"]);
-    drawVoiceSection("customVoices", shown.length, shown.map(customVoiceRow).join("") || noVoices("No Custom Roles"));
+    drawVoiceSection("customVoices", shown.length, shown.length > 0 ? shown.map(customVoiceRow) : noVoices("No Custom Roles"));
 }
 
 function noVoices(text) {
-    return `<p class="text-muted">${t(text)}</p>`;
+    return html`<p class="text-muted">${t(text)}</p>`;
 }
 
 function customVoiceRow({ language, name, isOn }) {
-    return `
-        <div class="voice-row" data-language="${escapeHtml(language)}" data-name="${escapeHtml(name)}">
-            <strong class="truncate">${escapeHtml(name)}</strong>
-            <span class="text-muted">${escapeHtml(LANGUAGES[language] ?? language)}</span>
+    return html`
+        <div class="voice-row" data-language="${language}" data-name="${name}">
+            <strong class="truncate">${name}</strong>
+            <span class="text-muted">${LANGUAGES[language] ?? language}</span>
             <button type="button" class="btn btn-secondary btn-sm" data-action="toggle" aria-pressed="${isOn}">
                 ${t(isOn ? "Enabled" : "Disabled")}
             </button>
@@ -129,7 +129,7 @@ function customVoiceRow({ language, name, isOn }) {
 }
 
 function previewButton(action, title, data = "") {
-    return `
+    return html`
         <button type="button" class="btn btn-ghost btn-square-sm" data-action="${action}" ${data}
             title="${t(title)}" aria-label="${t(title)}">${ICONS.play}</button>`;
 }
@@ -192,9 +192,8 @@ async function deleteCustomVoice(button) {
     try {
         await api.delete(customVoicePath(button));
         stopVoicePreview();
-        const list = row.parentElement;
         row.remove();
-        drawVoiceSection("customVoices", list.childElementCount, list.innerHTML.trim() || noVoices("No Custom Roles"));
+        await loadVoiceLists();
         toast(t("Deleted"));
     } catch (error) {
         showError(displayError(error, t("Delete failed")), "voice", { level: "modal", error });
@@ -216,28 +215,28 @@ function drawSystemVoices() {
     const shown = inOrder.slice(0, SHOWN_ROLES);
     const groups = categories.map(({ id, name }) => {
         const items = shown.filter((role) => role.category_id === id).map(systemVoiceItem);
-        return items.length > 0 ? `<h3 class="voice-grid__title">${escapeHtml(name)}</h3>${items.join("")}` : "";
+        return items.length > 0 ? html`<h3 class="voice-grid__title">${name}</h3>${items}` : "";
     });
     const hidden = inOrder.length - shown.length;
-    const more = hidden > 0 ? `<p class="voice-grid__title text-muted">${tf("... {0} more voices.", [hidden])}</p>` : "";
+    const more = hidden > 0 ? html`<p class="voice-grid__title text-muted">${tf("... {0} more voices.", [hidden])}</p>` : "";
     drawVoiceFilters("systemVoices", ["voiceSystemCategoryDropdown", "voiceSystemPreviewLangDropdown"]);
     drawVoiceSection(
         "systemVoices",
         kept.length,
-        shown.length > 0 ? `<div class="voice-grid">${groups.join("")}${more}</div>` : noVoices("No System Roles"),
+        shown.length > 0 ? html`<div class="voice-grid">${groups}${more}</div>` : noVoices("No System Roles"),
     );
 }
 
 function systemVoiceItem({ id, name, gender }) {
     const sign = { male: "♂ ", female: "♀ " }[gender] ?? "";
-    return voiceItem(`${sign}${name}`, previewButton("previewSystem", "Preview", `data-id="${escapeHtml(id)}"`));
+    return voiceItem(`${sign}${name}`, previewButton("previewSystem", "Preview", html`data-id="${id}"`));
 }
 
 function voiceItem(name, button, note = "") {
-    return `
+    return html`
         <div class="voice-grid__item">
-            <span class="truncate" title="${escapeHtml(name)}">${escapeHtml(name)}</span>
-            <small class="text-muted">${escapeHtml(note)}</small>${button}
+            <span class="truncate" title="${name}">${name}</span>
+            <small class="text-muted">${note}</small>${button}
         </div>`;
 }
 
@@ -259,22 +258,22 @@ function drawCloudVoices() {
     const { cloudLanguages } = voiceFilters;
     voiceSection("cloudVoices").hidden = voices.length === 0;
     const isChosen = (language) => cloudLanguages.size === 0 || cloudLanguages.has(language);
-    const languages = [...new Set(voices.map(({ language }) => language))].sort().map((language) => `
+    const languages = [...new Set(voices.map(({ language }) => language))].sort().map((language) => html`
         <button type="button" class="tag ${isChosen(language) ? "tag--brand" : ""}" data-action="cloudLanguage"
-            data-language="${escapeHtml(language)}" aria-pressed="${isChosen(language)}">
-            ${escapeHtml(CLOUD_LANGUAGE_NAMES[language] ?? language)}
+            data-language="${language}" aria-pressed="${isChosen(language)}">
+            ${CLOUD_LANGUAGE_NAMES[language] ?? language}
         </button>`);
     const items = voices
         .filter(({ language }) => isChosen(language))
         .map(({ speaker_id: id, display_name: name, language, gender }) => {
-            const data = `data-speaker="${escapeHtml(id || name)}" data-language="${escapeHtml(language)}"`;
+            const data = html`data-speaker="${id || name}" data-language="${language}"`;
             return voiceItem(`${gender === "female" ? "♀" : "♂"} ${name}`, previewButton("previewCloud", "Preview", data), language);
         });
-    voiceSection("cloudVoices", "filters").innerHTML = languages.join("");
+    fill(voiceSection("cloudVoices", "filters"), languages);
     drawVoiceSection(
         "cloudVoices",
         items.length,
-        items.length > 0 ? `<div class="voice-grid">${items.join("")}</div>` : noVoices("No matching voices"),
+        items.length > 0 ? html`<div class="voice-grid">${items}</div>` : noVoices("No matching voices"),
     );
 }
 
@@ -313,7 +312,7 @@ async function saveVoiceFilters() {
 // A filter whose panel is open stays open.
 function drawVoiceFilters(section, ids) {
     const open = document.querySelector(".voice-filter__dropdown:not(.hidden)")?.id;
-    voiceSection(section, "filters").innerHTML = ids.map((id) => voiceFilter(id, id === open)).join("");
+    fill(voiceSection(section, "filters"), ids.map((id) => voiceFilter(id, id === open)));
     const panel = ids.includes(open) && document.getElementById(open);
     if (!panel) return;
     panel.style.position = "fixed";
@@ -326,19 +325,19 @@ function voiceFilter(id, isOpen) {
     const chosen = [voiceFilters[member]].flat();
     const names = offered.filter(([value]) => chosen.includes(value)).map(([, name]) => name);
     const words = names.length > 2 ? `${names[0]} +${names.length - 1}` : names.join(", ") || t(all);
-    const option = (value, name, isOn) => `
+    const option = (value, name, isOn) => html`
         <label class="form-checkbox context-menu__item">
-            <input type="${all ? "checkbox" : "radio"}" name="${id}" value="${escapeHtml(value)}" ${isOn ? "checked" : ""}>
-            ${escapeHtml(name)}
+            <input type="${all ? "checkbox" : "radio"}" name="${id}" value="${value}" ${isOn ? "checked" : ""}>
+            ${name}
         </label>`;
-    return `
+    return html`
         <div class="voice-filter-dropdown">
             <span class="text-muted">${t(label)}</span>
             <button type="button" class="btn btn-secondary btn-sm voice-filter__trigger" data-action="openFilter"
-                aria-expanded="${isOpen}">${escapeHtml(words)} ${icon("chevronDown", 14)}</button>
+                aria-expanded="${isOpen}">${words} ${icon("chevronDown", 14)}</button>
             <div class="voice-filter__dropdown context-menu ${isOpen ? "" : "hidden"}" id="${id}">
                 ${all ? option("__all__", t(all), chosen.length === 0) : ""}
-                ${offered.map(([value, name]) => option(value, name, chosen.includes(value))).join("")}
+                ${offered.map(([value, name]) => option(value, name, chosen.includes(value)))}
             </div>
         </div>`;
 }

@@ -3,15 +3,15 @@
 function renderCustomVoiceNew() {
     const languages = Object.keys(LANGUAGES)
         .filter((code) => code in REFERENCE_TEXTS)
-        .map((code) => `<option value="${code}">${LANGUAGES[code]}</option>`);
+        .map((code) => html`<option value="${code}">${LANGUAGES[code]}</option>`);
     const status = [[1, "Enabled"], [0, "Disabled"]].map(
-        ([value, label]) => `
+        ([value, label]) => html`
             <label class="form-checkbox">
                 <input type="radio" name="enabled" value="${value}" ${value ? "checked" : ""}>${t(label)}
             </label>`,
     );
     const { root } = showPage(
-        `
+        html`
         <div class="page new-voice-page">
             <a class="back-link" href="#/custom-voice">${icon("chevronLeft", 16)}${t("Voice Roles")}</a>
             <form class="card" id="newVoiceForm" data-action="create" novalidate>
@@ -23,7 +23,7 @@ function renderCustomVoiceNew() {
                 </div>
                 <div class="form-group">
                     <label class="form-label" for="voiceLanguage">${t("Language")}</label>
-                    <select class="form-input" id="voiceLanguage" data-action="language">${languages.join("")}</select>
+                    <select class="form-input" id="voiceLanguage" data-action="language">${languages}</select>
                 </div>
                 <div class="form-group">
                     <label class="form-label" for="voiceFile">${t("Voice file")}</label>
@@ -37,7 +37,7 @@ function renderCustomVoiceNew() {
                 </div>
                 <fieldset class="form-group">
                     <legend class="form-label form-label-row">${t("Status")}</legend>
-                    <div class="form-choices">${status.join("")}</div>
+                    <div class="form-choices">${status}</div>
                 </fieldset>
                 <button type="submit" class="btn btn-primary">${t("OK")}</button>
             </form>

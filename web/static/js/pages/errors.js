@@ -15,16 +15,16 @@ const ERROR_CATEGORIES = {
 const errorList = { page: 1, user: "", category: "" };
 
 async function renderErrors() {
-    const categories = Object.entries(ERROR_CATEGORIES).map(([value, [label]]) => `<option value="${value}">${t(label)}</option>`);
+    const categories = Object.entries(ERROR_CATEGORIES).map(([value, [label]]) => html`<option value="${value}">${t(label)}</option>`);
     const { root } = showPage(
-        `
+        html`
         <div class="page">
             <h2 class="page-title page-header">${t("Error Logs Viewer")}</h2>
             <form class="form-row form-group" id="errorFilters" data-action="filter">
-                <input class="form-input" name="user" value="${escapeHtml(errorList.user)}"
+                <input class="form-input" name="user" value="${errorList.user}"
                     placeholder="${t("Filter by user email")}" aria-label="${t("Filter by user email")}">
                 <select class="form-input" name="category" aria-label="${t("Type")}">
-                    <option value="">${t("All Types")}</option>${categories.join("")}
+                    <option value="">${t("All Types")}</option>${categories}
                 </select>
                 <button type="submit" class="btn btn-primary">${t("Filter")}</button>
                 <button type="button" class="btn btn-secondary" data-action="clear">${t("Clear")}</button>
@@ -77,8 +77,8 @@ async function loadErrors() {
     const list = document.getElementById("errorList");
     if (!list) return; // left meanwhile
     const errors = Array.isArray(answer.errors) ? answer.errors : [];
-    list.innerHTML = errors.length > 0 ? errorTable(errors) : `<p class="text-muted">${escapeHtml(answer.failure) || t("No error logs")}</p>`;
-    document.getElementById("errorPages").innerHTML = errors.length > 0 ? errorPages(answer.total) : "";
+    fill(list, errors.length > 0 ? errorTable(errors) : html`<p class="text-muted">${answer.failure || t("No error logs")}</p>`);
+    fill(document.getElementById("errorPages"), errors.length > 0 ? errorPages(answer.total) : "");
 }
 
 function errorTime(timestamp) {
@@ -88,29 +88,29 @@ function errorTime(timestamp) {
 
 function errorPill(category) {
     const [label, colour] = ERROR_CATEGORIES[category] ?? [category, ""];
-    return `<span class="tag tag--${colour}">${escapeHtml(t(label))}</span>`;
+    return html`<span class="tag tag--${colour}">${t(label)}</span>`;
 }
 
 function errorTable(errors) {
-    const titles = ["Time", "User", "Type", "Error Message", "Action"].map((title) => `<th>${t(title)}</th>`);
-    const rows = errors.map(({ id, timestamp, user, category, message }) => `
+    const titles = ["Time", "User", "Type", "Error Message", "Action"].map((title) => html`<th>${t(title)}</th>`);
+    const rows = errors.map(({ id, timestamp, user, category, message }) => html`
         <tr>
-            <td>${escapeHtml(errorTime(timestamp))}</td>
-            <td>${escapeHtml(user || "anonymous")}</td>
+            <td>${errorTime(timestamp)}</td>
+            <td>${user || "anonymous"}</td>
             <td>${errorPill(category)}</td>
-            <td><div class="truncate error-message">${escapeHtml(message || t("Unknown error"))}</div></td>
-            <td><button type="button" class="btn btn-secondary btn-sm" data-action="details" data-id="${escapeHtml(id)}">${t("View Details")}</button></td>
+            <td><div class="truncate error-message">${message || t("Unknown error")}</div></td>
+            <td><button type="button" class="btn btn-secondary btn-sm" data-action="details" data-id="${id}">${t("View Details")}</button></td>
         </tr>`);
-    return `<table class="data-table"><thead><tr>${titles.join("")}</tr></thead><tbody>${rows.join("")}</tbody></table>`;
+    return html`<table class="data-table"><thead><tr>${titles}</tr></thead><tbody>${rows}</tbody></table>`;
 }
 
 function errorPages(total) {
     const count = Math.ceil(total / ERROR_PAGE_SIZE);
     if (count <= 1) return "";
     const { page } = errorList;
-    const button = (target, label) => `
+    const button = (target, label) => html`
         <button type="button" class="btn btn-secondary btn-sm" data-action="page" data-page="${target}">${t(label)}</button>`;
-    return `
+    return html`
         ${page > 1 ? button(page - 1, "Previous") : ""}
         <span>${tf("Page {0} / {1}, Total items: {2}", [page, count, total])}</span>
         ${page < count ? button(page + 1, "Next") : ""}`;
@@ -126,33 +126,33 @@ async function viewErrorDetail(id) {
         return;
     }
     const { error, request } = report;
-    const block = (title, content) => `<h3 class="error-detail__title">${t(title)}</h3>${content}`;
+    const block = (title, content) => html`<h3 class="error-detail__title">${t(title)}</h3>${content}`;
     const facts = (rows) =>
-        `<dl class="error-report-dialog__facts">${rows.map(([label, value]) => `<dt>${t(label)}</dt><dd>${escapeHtml(value || "N/A")}</dd>`).join("")}</dl>`;
-    const text = (value) => `<p class="selectable">${escapeHtml(value)}</p>`;
+        html`<dl class="error-report-dialog__facts">${rows.map(([label, value]) => html`<dt>${t(label)}</dt><dd>${value || "N/A"}</dd>`)}</dl>`;
+    const text = (value) => html`<p class="selectable">${value}</p>`;
     createModal({
         title: t("Error Details"),
         size: "wide",
-        body: `
+        body: html`
             <dl class="error-report-dialog__facts selectable">
-                <dt>${t("Error ID")}</dt><dd><code>${escapeHtml(report.id)}</code></dd>
-                <dt>${t("Time")}</dt><dd>${escapeHtml(errorTime(report.timestamp))}</dd>
-                <dt>${t("User")}</dt><dd>${escapeHtml(report.user || "anonymous")}</dd>
+                <dt>${t("Error ID")}</dt><dd><code>${report.id}</code></dd>
+                <dt>${t("Time")}</dt><dd>${errorTime(report.timestamp)}</dd>
+                <dt>${t("User")}</dt><dd>${report.user || "anonymous"}</dd>
                 <dt>${t("Type")}</dt><dd>${errorPill(report.category)}</dd>
             </dl>
             ${block("Error Message", text(report.userMessage || t("Unknown error")))}
             ${report.url ? block("Page URL", text(report.url)) : ""}
-            ${error ? block("Error Object", `${facts([["Name", error.name], ["Message", error.message]])}<pre>${escapeHtml(error.stack || "N/A")}</pre>`) : ""}
+            ${error ? block("Error Object", html`${facts([["Name", error.name], ["Message", error.message]])}<pre>${error.stack || "N/A"}</pre>`) : ""}
             ${request ? block("Request Info", requestFacts(request, facts)) : ""}
             ${report.userAgent ? block("User Agent", text(report.userAgent)) : ""}
             ${report.appVersion ? block("App Version", text(report.appVersion)) : ""}
             ${report.stack_trace ? technicalDetails(report.stack_trace) : ""}`,
-        footer: `<button type="button" class="btn btn-primary" data-modal-close>${t("Close")}</button>`,
+        footer: html`<button type="button" class="btn btn-primary" data-modal-close>${t("Close")}</button>`,
     });
 }
 
 function requestFacts({ method, url, statusCode, data }, facts) {
     const rows = [["Method", method], ["URL", url]];
     if (statusCode) rows.push(["Status Code", statusCode]);
-    return `${facts(rows)}${data ? `<pre>${escapeHtml(JSON.stringify(data, null, 2))}</pre>` : ""}`;
+    return html`${facts(rows)}${data ? html`<pre>${JSON.stringify(data, null, 2)}</pre>` : ""}`;
 }

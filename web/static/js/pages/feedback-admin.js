@@ -26,25 +26,25 @@ const feedbackList = { page: 1, timer: 0 };
 
 async function renderFeedbackAdmin() {
     const counts = [["total", "Total Feedbacks"], ["pending", "Pending"], ["processing", "Processing"], ["resolved", "Resolved"]].map(
-        ([name, label]) => `<div class="card feedback-count"><strong data-count="${name}">-</strong>${t(label)}</div>`,
+        ([name, label]) => html`<div class="card feedback-count"><strong data-count="${name}">-</strong>${t(label)}</div>`,
     );
     const filters = Object.entries(FEEDBACK_CHOICES).map(([name, [label, ...choices]]) => {
-        const options = choices.map(([value, words]) => `<option value="${value}">${t(words)}</option>`);
-        return `
+        const options = choices.map(([value, words]) => html`<option value="${value}">${t(words)}</option>`);
+        return html`
             <label>${t(label)}:
-                <select class="form-input" name="${name}" data-action="filter"><option value="">${t("All")}</option>${options.join("")}</select>
+                <select class="form-input" name="${name}" data-action="filter"><option value="">${t("All")}</option>${options}</select>
             </label>`;
     });
     const { root } = showPage(
-        `
+        html`
         <div class="page" id="feedbackAdmin">
             <div class="page-header">
                 <h2 class="page-title">${t("Feedback Management")}</h2>
                 <button type="button" class="btn btn-secondary" data-action="refresh">${ICONS.refresh}${t("Refresh")}</button>
             </div>
-            <div class="feedback-counts">${counts.join("")}</div>
+            <div class="feedback-counts">${counts}</div>
             <div class="feedback-filters">
-                ${filters.join("")}
+                ${filters}
                 <input class="form-input" type="search" id="searchInput" placeholder="${t("Search titles...")}"
                     aria-label="${t("Search titles...")}">
             </div>
@@ -54,8 +54,8 @@ async function renderFeedbackAdmin() {
         {
             actions: {
                 refresh: refreshFeedbackList,
-                filter: () => goToPage(1),
-                page: ({ dataset }) => goToPage(Number(dataset.page)),
+                filter: () => goToFeedbackPage(1),
+                page: ({ dataset }) => goToFeedbackPage(Number(dataset.page)),
                 details: ({ dataset }) => openFeedbackDetail(dataset.id),
             },
         },
@@ -68,14 +68,14 @@ async function refreshFeedbackList() {
     await Promise.all([loadFeedbackStats(), loadFeedbackList()]);
 }
 
-function goToPage(page) {
+function goToFeedbackPage(page) {
     feedbackList.page = page;
     return loadFeedbackList();
 }
 
 function handleFeedbackSearch() {
     clearTimeout(feedbackList.timer);
-    feedbackList.timer = setTimeout(() => goToPage(1), FEEDBACK_SEARCH_DELAY_MS);
+    feedbackList.timer = setTimeout(() => goToFeedbackPage(1), FEEDBACK_SEARCH_DELAY_MS);
 }
 
 async function loadFeedbackStats() {
@@ -99,11 +99,11 @@ async function loadFeedbackList() {
         const { records, page, count } = await findFeedbacks();
         if (!list.isConnected) return;
         feedbackList.records = records;
-        list.innerHTML = records.map(feedbackRow).join("") || `<div class="empty-state">${ICONS.mailbox}<p>${t("No feedback yet")}</p></div>`;
-        document.getElementById("feedbackPages").innerHTML = feedbackPages(page, count);
+        fill(list, records.length > 0 ? records.map(feedbackRow) : html`<div class="empty-state">${ICONS.mailbox}<p>${t("No feedback yet")}</p></div>`);
+        fill(document.getElementById("feedbackPages"), feedbackPages(page, count));
     } catch (error) {
         showError(displayError(error, t("Load failed")), "system", { error });
-        list.innerHTML = `<div class="empty-state">${ICONS.warningLg}<p>${t("Load failed")}</p></div>`;
+        fill(list, html`<div class="empty-state">${ICONS.warningLg}<p>${t("Load failed")}</p></div>`);
     }
 }
 
@@ -135,13 +135,13 @@ function feedbackWords(filter, value) {
 
 function feedbackRow({ id, type, title, status, priority, created_at: created, email }) {
     const [picture, label] = feedbackTypeOf(type);
-    const badge = (filter, value) => `<span class="tag feedback-${filter}--${escapeHtml(value)}">${escapeHtml(feedbackWords(filter, value))}</span>`;
-    return `
-        <button type="button" class="feedback-row" data-action="details" data-id="${escapeHtml(id)}">
+    const badge = (filter, value) => html`<span class="tag feedback-${filter}--${value}">${feedbackWords(filter, value)}</span>`;
+    return html`
+        <button type="button" class="feedback-row" data-action="details" data-id="${id}">
             ${ICONS[picture]}
             <span class="feedback-row__text">
-                <strong class="truncate">${escapeHtml(title)}</strong>
-                <small class="text-muted">${[t(label), feedbackAge(created), escapeHtml(email)].filter(Boolean).join(" · ")}</small>
+                <strong class="truncate">${title}</strong>
+                <small class="text-muted">${[t(label), feedbackAge(created), email].filter(Boolean).join(" · ")}</small>
             </span>
             ${badge("status", status)}${badge("priority", priority)}
         </button>`;
@@ -160,17 +160,17 @@ function feedbackAge(created) {
 // 1 ... 4 5 [6] 7 8 ... 12
 function feedbackPages(page, count) {
     if (count <= 1) return "";
-    const button = (target, label, attributes = "") => `
+    const button = (target, label, attributes = "") => html`
         <button type="button" class="btn btn-sm ${target === page ? "btn-primary" : "btn-secondary"}" data-action="page"
             data-page="${target}" ${attributes}>${label}</button>`;
     const numbers = Array.from({ length: count }, (_, index) => index + 1).map((number) => {
         const distance = Math.abs(number - page);
-        if (number === 1 || number === count || distance <= 2) return button(number, number, number === page ? 'aria-current="page"' : "");
-        return distance === 3 ? "<span>...</span>" : "";
+        if (number === 1 || number === count || distance <= 2) return button(number, number, number === page ? html`aria-current="page"` : "");
+        return distance === 3 ? html`<span>...</span>` : "";
     });
-    const step = (target, label, isLast) => `
+    const step = (target, label, isLast) => html`
         <button type="button" class="btn btn-secondary btn-sm" data-action="page" data-page="${target}" ${isLast ? "disabled" : ""}>${t(label)}</button>`;
-    return step(page - 1, "Previous", page <= 1) + numbers.join("") + step(page + 1, "Next", page >= count);
+    return html`${step(page - 1, "Previous", page <= 1)}${numbers}${step(page + 1, "Next", page >= count)}`;
 }
 
 function openFeedbackDetail(id) {
@@ -183,10 +183,10 @@ function openFeedbackDetail(id) {
         ["Priority", feedbackWords("priority", record.priority)],
         ["Time", errorTime(record.created_at)],
         ["Email", record.email],
-    ].map(([label, value]) => `<dt>${t(label)}</dt><dd>${escapeHtml(value) || "-"}</dd>`);
+    ].map(([label, value]) => html`<dt>${t(label)}</dt><dd>${value || "-"}</dd>`);
     createModal({
         title: t("View feedback details"),
-        body: `<dl class="error-report-dialog__facts selectable">${rows.join("")}</dl>`,
-        footer: `<button type="button" class="btn btn-primary" data-modal-close>${t("Close")}</button>`,
+        body: html`<dl class="error-report-dialog__facts selectable">${rows}</dl>`,
+        footer: html`<button type="button" class="btn btn-primary" data-modal-close>${t("Close")}</button>`,
     });
 }

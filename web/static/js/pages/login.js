@@ -3,21 +3,21 @@
 function renderLogin() {
     host.invoke("report_login_page_view").catch(() => {});
     showAccountPage(
-        `
+        html`
         <h2 class="page-title">${t("Welcome back")}</h2>
         <form id="loginForm" data-action="login" novalidate>
             ${accountField({
                 id: "login-email",
                 label: "Email",
                 errorId: "loginEmailError",
-                attributes: 'type="email" autocomplete="username"',
+                attributes: html`type="email" autocomplete="username"`,
                 placeholder: "name@example.com",
             })}
             ${passwordField({
                 id: "login-password",
                 label: "Password",
                 errorId: "loginError",
-                attributes: 'autocomplete="current-password"',
+                attributes: html`autocomplete="current-password"`,
                 placeholder: "Enter your password",
             })}
             <button type="submit" class="btn btn-primary btn-lg" id="loginBtn">${t("Login")}</button>
@@ -131,21 +131,21 @@ function requireLogin() {
         let isSignedIn = false;
         const dialog = createModal({
             title: t("Login"),
-            body: `
+            body: html`
                 <p class="form-group">${t("This feature requires an account")}</p>
                 <form id="gate-login" novalidate>
-                    ${accountField({ id: "gate-login-email", label: "Email", attributes: 'type="email" autocomplete="username"' })}
+                    ${accountField({ id: "gate-login-email", label: "Email", attributes: html`type="email" autocomplete="username"` })}
                     ${passwordField({
                         id: "gate-login-password",
                         label: "Password",
                         errorId: "gate-login-error",
-                        attributes: 'autocomplete="current-password"',
+                        attributes: html`autocomplete="current-password"`,
                         placeholder: "Enter your password",
                     })}
                 </form>
                 <p>${t("No account?")} <button type="button" class="link" id="gateRegisterLink" data-action="register">
                     ${t("Register")}</button></p>`,
-            footer: `<button type="submit" form="gate-login" class="btn btn-primary" id="gateLoginBtn">${t("Login")}</button>`,
+            footer: html`<button type="submit" form="gate-login" class="btn btn-primary" id="gateLoginBtn">${t("Login")}</button>`,
             size: "small",
             closeOnOverlay: false,
             onClose: () => resolve(isSignedIn),
@@ -182,18 +182,18 @@ let forgotPasswordDialog = null;
 function openForgotPasswordModal() {
     const dialog = createModal({
         title: t("Forgot Password"),
-        body: `
+        body: html`
             <form id="resetForm" novalidate>
-                ${accountField({ id: "resetEmail", label: "Email", attributes: 'type="email" autocomplete="username"' })}
+                ${accountField({ id: "resetEmail", label: "Email", attributes: html`type="email" autocomplete="username"` })}
                 <div id="resetStep2" hidden>
                     ${accountField({
                         id: "resetCode",
                         label: "Verification Code",
-                        attributes: 'maxlength="6" autocomplete="one-time-code"',
+                        attributes: html`maxlength="6" autocomplete="one-time-code"`,
                         placeholder: "Please enter the verification code sent to your email",
-                        beside: `<button type="button" class="btn btn-secondary" id="resendCodeBtn" data-action="resend">
+                        beside: html`<button type="button" class="btn btn-secondary" id="resendCodeBtn" data-action="resend">
                             ${t("Resend")}</button>`,
-                        below: `<p class="form-help">${t("Verification code is valid for 5 minutes")}</p>`,
+                        below: html`<p class="form-help">${t("Verification code is valid for 5 minutes")}</p>`,
                     })}
                     ${passwordField({ id: "resetNewPwd", label: "New Password", placeholder: PASSWORD_HINT })}
                     ${passwordField({
@@ -204,7 +204,7 @@ function openForgotPasswordModal() {
                     })}
                 </div>
             </form>`,
-        footer: `
+        footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
             <button type="submit" form="resetForm" class="btn btn-primary" id="resetSubmitBtn">${t("Next")}</button>`,
         closeOnOverlay: false,

@@ -7,7 +7,7 @@ function showNewProjectForm() {
     window._batchStopPolling?.();
     const type = shownProjectType || 2;
     const { root } = showPage(
-        `
+        html`
         <div class="page new-project-page">
             <button type="button" class="back-link" data-action="back">${icon("chevronLeft", 16)}${t("Back")}</button>
             <form class="card" id="newProjectForm" data-action="create">
@@ -84,7 +84,7 @@ function checkCreateButton() {
 async function handleCreateProject() {
     const overlay = document.createElement("div");
     overlay.className = "busy-overlay";
-    overlay.innerHTML = `<div role="status">${icon("spinner", 32)}${t("Creating project...")}</div>`;
+    fill(overlay, html`<div role="status">${icon("spinner", 32)}${t("Creating project...")}</div>`);
     document.body.append(overlay);
     const name = document.getElementById("projectName").value;
     try {

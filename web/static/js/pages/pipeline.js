@@ -1,6 +1,6 @@
 // One project's run: its steps as a timeline, live.
 //
-// What the run reports goes into `run`, and draw functions bring the page in line with it.
+// What the run reports goes into `pipelineRun`, and draw functions bring the page in line with it.
 
 const WATCHDOG_PERIOD_MS = 10000;
 const SILENCE_LIMIT_MS = 300000;
@@ -8,7 +8,7 @@ const DRAW_PERIOD_MS = 200;
 const LEAVE_DELAY_MS = 1500;
 const POLL_PERIOD_MS = 5000; // in a plain browser, which gets no events
 
-let run = null;
+let pipelineRun = null;
 
 function newRun(project) {
     return {
@@ -32,7 +32,7 @@ function newStep({ key, label }) {
 }
 
 function findStep(key) {
-    return run.steps.find((step) => step.key === key);
+    return pipelineRun.steps.find((step) => step.key === key);
 }
 
 // --- Opening ---
@@ -45,16 +45,16 @@ async function renderPipeline([projectId] = []) {
     }
     const isRetry = location.hash.includes("fromRetry=1");
     const project = await whileOpen(loadProject(projectId));
-    run = newRun(project);
+    pipelineRun = newRun(project);
     drawPipelinePage(project);
-    restoreState(project);
-    if (run.ended) return;
+    restoreRunState(project);
+    if (pipelineRun.ended) return;
 
     await whileOpen(attachProgressChannel());
-    drawAll();
-    const isLive = project.status in getRunningStepMap(run.type) || runningProjectId === projectId;
+    drawRun();
+    const isLive = project.status in getRunningStepMap(pipelineRun.type) || runningProjectId === projectId;
     if (!isLive && !isRetry) await startRun();
-    else await repaint(projectId); // a step may have begun before the page was listening
+    else await reloadRun(projectId); // a step may have begun before the page was listening
 }
 
 async function loadProject(projectId) {
@@ -64,7 +64,7 @@ async function loadProject(projectId) {
 }
 
 async function startRun() {
-    const { projectId } = run;
+    const { projectId } = pipelineRun;
     try {
         await api.post("/pipeline/start", { project_id: projectId });
     } catch (error) {
@@ -73,40 +73,40 @@ async function startRun() {
         const message = isBusy ? displayError(error) : displayError(error, t("Failed to start pipeline"));
         showError(message, "pipeline", { level: "modal", error });
     }
-    await repaint(projectId);
+    await reloadRun(projectId);
 }
 
-async function repaint(projectId) {
+async function reloadRun(projectId) {
     try {
         const project = await loadProject(projectId);
-        if (run?.projectId === projectId) restoreState(project);
+        if (pipelineRun?.projectId === projectId) restoreRunState(project);
     } catch (error) {
         showError(displayError(error, t("Failed to load pipeline status")), "pipeline", { level: "modal", error });
     }
 }
 
 // What the record says; live events know it better.
-function restoreState(project) {
-    if (run.ended) return;
+function restoreRunState(project) {
+    if (pipelineRun.ended) return;
     const { status } = project;
-    if (isFinishedStatus(status)) run.ended = "finished";
-    if (status === CANCELLED_STATUS) run.ended = "cancelled";
-    if (status === FAILED_STATUS) run.ended = "error";
+    if (isFinishedStatus(status)) pipelineRun.ended = "finished";
+    if (status === CANCELLED_STATUS) pipelineRun.ended = "cancelled";
+    if (status === FAILED_STATUS) pipelineRun.ended = "error";
 
-    const stages = getPipelineStages(run.type);
-    const failedAt = run.steps.findIndex((step) => step.key === project.failed_step);
-    const runningStep = getRunningStepMap(run.type)[status];
-    run.steps.forEach((step, place) => {
-        const isDone = run.ended === "finished" || isStepDone(project, stages.find(({ key }) => key === step.key));
-        if (run.ended === "cancelled") setStep(step, "cancelled", () => t("Cancelled"), 0);
-        else if (isDone) setStep(step, "completed", () => t("Completed"), 100);
-        else if (run.ended === "error" && (failedAt < 0 || place <= failedAt)) {
-            setStep(step, "error", () => failureText(project), 0);
-        } else if (step.key === runningStep && step.state === "waiting") setStep(step, "running", () => t("Processing"));
-        step.mayRetry = run.ended === "error" && place === failedAt;
+    const stages = getPipelineStages(pipelineRun.type);
+    const failedAt = pipelineRun.steps.findIndex((step) => step.key === project.failed_step);
+    const runningStep = getRunningStepMap(pipelineRun.type)[status];
+    pipelineRun.steps.forEach((step, place) => {
+        const isDone = pipelineRun.ended === "finished" || isStepDone(project, stages.find(({ key }) => key === step.key));
+        if (pipelineRun.ended === "cancelled") setStepState(step, "cancelled", () => t("Cancelled"), 0);
+        else if (isDone) setStepState(step, "completed", () => t("Completed"), 100);
+        else if (pipelineRun.ended === "error" && (failedAt < 0 || place <= failedAt)) {
+            setStepState(step, "error", () => failureText(project), 0);
+        } else if (step.key === runningStep && step.state === "waiting") setStepState(step, "running", () => t("Processing"));
+        step.mayRetry = pipelineRun.ended === "error" && place === failedAt;
     });
-    run.overall = run.ended === "finished" ? 100 : Math.max(run.overall, project.progress_pct ?? 0);
-    drawAll();
+    pipelineRun.overall = pipelineRun.ended === "finished" ? 100 : Math.max(pipelineRun.overall, project.progress_pct ?? 0);
+    drawRun();
 }
 
 function failureText({ error_message }) {
@@ -114,7 +114,7 @@ function failureText({ error_message }) {
     return reason ? `${t("Failed")}: ${reason}` : t("Failed");
 }
 
-function setStep(step, state, text, percent = step.percent) {
+function setStepState(step, state, text, percent = step.percent) {
     Object.assign(step, { state, text, percent, overlay: null });
 }
 
@@ -122,7 +122,7 @@ function setStep(step, state, text, percent = step.percent) {
 
 function drawPipelinePage(project) {
     showPage(
-        `
+        html`
         <div class="pipeline-page">
             <header class="work-bar">
                 <button type="button" class="btn btn-ghost" data-action="projects">
@@ -156,18 +156,18 @@ function drawPipelinePage(project) {
         </div>`,
         {
             actions: {
-                projects: () => router.navigate((PROJECT_LISTS[run.type] ?? PROJECT_LISTS[1]).path),
+                projects: () => router.navigate((PROJECT_LISTS[pipelineRun.type] ?? PROJECT_LISTS[1]).path),
                 panel: toggleParamsPanel,
-                cancel: () => handleCancelPipeline(run.projectId),
-                editor: () => router.navigate(`/editor/${run.projectId}`),
-                preview: () => router.navigate(completedProjectRoute(run.type, run.projectId)),
-                retry: (button) => handleRetry(run.projectId, button.dataset.step),
+                cancel: () => handleCancelPipeline(pipelineRun.projectId),
+                editor: () => router.navigate(`/editor/${pipelineRun.projectId}`),
+                preview: () => router.navigate(completedProjectRoute(pipelineRun.type, pipelineRun.projectId)),
+                retry: (button) => handleRetry(pipelineRun.projectId, button.dataset.step),
             },
             // Opening the page anew would interrupt the live view.
             onLanguage: () => {
                 drawTimeline();
-                drawAll();
-                drawParams(run.projectId);
+                drawRun();
+                drawParams(pipelineRun.projectId);
             },
         },
     );
@@ -178,12 +178,12 @@ function drawPipelinePage(project) {
 async function drawParams(projectId) {
     const project = await loadProject(projectId);
     const panel = document.getElementById("pipelineParamsPanel");
-    if (panel) panel.innerHTML = renderProjectParamsContent(project);
+    if (panel) fill(panel, renderProjectParamsContent(project));
 }
 
 function drawTimeline() {
-    document.querySelector(".timeline").innerHTML = run.steps
-        .map(({ key }) => `
+    fill(document.querySelector(".timeline"), pipelineRun.steps
+        .map(({ key }) => html`
             <li class="timeline__step" data-step="${key}">
                 <span class="timeline__node"></span>
                 <div class="timeline__card">
@@ -194,41 +194,40 @@ function drawTimeline() {
                     </button>
                     <div class="progress-bar progress-bar--sm"><div class="progress-bar__fill"></div></div>
                 </div>
-            </li>`)
-        .join("");
-    drawNames();
+            </li>`));
+    drawStepNames();
 }
 
 function stepElement(step) {
     return document.querySelector(`.timeline__step[data-step="${step.key}"]`);
 }
 
-function drawNames() {
-    run.steps.forEach((step, place) => {
+function drawStepNames() {
+    pipelineRun.steps.forEach((step, place) => {
         stepElement(step).querySelector(".timeline__name").textContent = `${place + 1}. ${t(step.label)}`;
     });
 }
 
-function drawAll() {
-    clearTimeout(run.drawTimer);
-    run.drawTimer = null;
+function drawRun() {
+    clearTimeout(pipelineRun.drawTimer);
+    pipelineRun.drawTimer = null;
     if (!document.querySelector(".pipeline-page")) return;
-    for (const step of run.steps) {
+    for (const step of pipelineRun.steps) {
         const element = stepElement(step);
         element.dataset.state = step.state;
         element.querySelector(".timeline__text").textContent = step.overlay?.text ?? step.text();
         element.querySelector(".progress-bar__fill").style.width = `${step.overlay?.percent ?? step.percent}%`;
         element.querySelector("[data-action=retry]").hidden = !step.mayRetry;
     }
-    document.getElementById("overallText").textContent = `${run.overall}%`;
+    document.getElementById("overallText").textContent = `${pipelineRun.overall}%`;
     const bar = document.querySelector(".overall-progress__bar");
-    bar.setAttribute("aria-valuenow", run.overall);
-    bar.firstElementChild.style.width = `${run.overall}%`;
+    bar.setAttribute("aria-valuenow", pipelineRun.overall);
+    bar.firstElementChild.style.width = `${pipelineRun.overall}%`;
 
     const button = (action) => document.querySelector(`.work-bar [data-action=${action}]`);
-    showCancelButton(!run.ended && run.detach.length > 0);
-    button("editor").disabled = !["finished", "paused"].includes(run.ended) || !isPathThere("/editor/:id");
-    button("preview").disabled = run.ended !== "finished" || !isPathThere(completedProjectRoute(run.type, ":id"));
+    showCancelButton(!pipelineRun.ended && pipelineRun.detach.length > 0);
+    button("editor").disabled = !["finished", "paused"].includes(pipelineRun.ended) || !isPathThere("/editor/:id");
+    button("preview").disabled = pipelineRun.ended !== "finished" || !isPathThere(completedProjectRoute(pipelineRun.type, ":id"));
 }
 
 function showCancelButton(isShown) {
@@ -240,8 +239,8 @@ function showCancelButton(isShown) {
 }
 
 // Progress comes many times a second.
-function drawSoon() {
-    run.drawTimer ??= setTimeout(drawAll, DRAW_PERIOD_MS);
+function drawRunSoon() {
+    pipelineRun.drawTimer ??= setTimeout(drawRun, DRAW_PERIOD_MS);
 }
 
 function isPathThere(path) {
@@ -252,46 +251,46 @@ function isPathThere(path) {
 
 async function attachProgressChannel() {
     _detachProgressChannel();
-    const { projectId } = run;
-    run.lastEvent = Date.now();
+    const { projectId } = pipelineRun;
+    pipelineRun.lastEvent = Date.now();
     if (!host.present()) {
-        const timer = setInterval(() => (run.ended ? _detachProgressChannel() : repaint(projectId)), POLL_PERIOD_MS);
-        run.detach.push(() => clearInterval(timer));
+        const timer = setInterval(() => (pipelineRun.ended ? _detachProgressChannel() : reloadRun(projectId)), POLL_PERIOD_MS);
+        pipelineRun.detach.push(() => clearInterval(timer));
         return;
     }
     const watchdog = setInterval(warnOfSilence, WATCHDOG_PERIOD_MS);
-    run.detach.push(() => clearInterval(watchdog));
+    pipelineRun.detach.push(() => clearInterval(watchdog));
     host.invoke("restore_dock_progress", { projectId }).catch((error) => console.warn("[Pipeline] Taskbar:", error));
     await listenWhileAttached("pipeline-event", takeRunEvent);
     await listenWhileAttached("model-progress", takeModelProgress);
 }
 
 async function listenWhileAttached(event, handler) {
-    const { detach } = run;
+    const { detach } = pipelineRun;
     const end = await host.listen(event, ({ payload }) => handler(payload));
-    if (run?.detach === detach) detach.push(end);
+    if (pipelineRun?.detach === detach) detach.push(end);
     else end(); // detached meanwhile
 }
 
 function _detachProgressChannel() {
-    if (!run) return;
-    const ends = run.detach;
-    run.detach = [];
+    if (!pipelineRun) return;
+    const ends = pipelineRun.detach;
+    pipelineRun.detach = [];
     for (const end of ends) end();
-    run.download = null;
-    if (run.drawTimer) drawAll(); // the last values are not lost
+    pipelineRun.download = null;
+    if (pipelineRun.drawTimer) drawRun(); // the last values are not lost
 }
 
 // The page shows more about a download than the notice elsewhere.
 function _modelDlDetailViewActive() {
-    return Boolean(run?.detach.length);
+    return Boolean(pipelineRun?.detach.length);
 }
 
 function warnOfSilence() {
-    if (run.ended || Date.now() - run.lastEvent <= SILENCE_LIMIT_MS) return;
-    run.lastEvent = Date.now();
+    if (pipelineRun.ended || Date.now() - pipelineRun.lastEvent <= SILENCE_LIMIT_MS) return;
+    pipelineRun.lastEvent = Date.now();
     toast(
-        run.download
+        pipelineRun.download
             ? t("Model download stalled. Check your network connection.")
             : t("Pipeline seems to be stuck. Please check the connection or try restarting."),
         "warning",
@@ -306,7 +305,7 @@ const RUN_EVENTS = {
     step_retry_available: ({ step_key }) => {
         const step = findStep(step_key);
         if (step) step.mayRetry = true;
-        drawAll();
+        drawRun();
     },
     flow_finished: finishRun,
     flow_paused: pauseRun,
@@ -314,65 +313,65 @@ const RUN_EVENTS = {
     flow_cancelled: () => {
         toast(t("Pipeline cancelled"), "info");
         endRun("cancelled");
-        for (const step of run.steps) if (step.state !== "completed") setStep(step, "cancelled", () => t("Cancelled"), 0);
-        drawAll();
+        for (const step of pipelineRun.steps) if (step.state !== "completed") setStepState(step, "cancelled", () => t("Cancelled"), 0);
+        drawRun();
     },
 };
 
 function takeRunEvent(payload) {
-    run.lastEvent = Date.now();
+    pipelineRun.lastEvent = Date.now();
     if (!payload?.event) {
         console.warn("[Pipeline] Not an event:", payload);
         return;
     }
-    if (payload.project_id && payload.project_id !== run.projectId) return; // every run reports here
+    if (payload.project_id && payload.project_id !== pipelineRun.projectId) return; // every run reports here
     RUN_EVENTS[payload.event]?.(payload);
 }
 
 function showActiveSteps({ steps }) {
-    const stages = getPipelineStages(run.type).filter(({ key }) => steps.includes(key));
-    run.steps = stages.map((stage) => findStep(stage.key) ?? newStep(stage));
+    const stages = getPipelineStages(pipelineRun.type).filter(({ key }) => steps.includes(key));
+    pipelineRun.steps = stages.map((stage) => findStep(stage.key) ?? newStep(stage));
     drawTimeline();
-    drawAll();
+    drawRun();
 }
 
 function showStepStatus({ ui_key, status, message_id, params }) {
     if (ui_key === "translation_complete" && status === "paused") {
         const translation = findStep("translation");
-        if (translation) setStep(translation, "completed", () => t("Translation completed"), 100);
+        if (translation) setStepState(translation, "completed", () => t("Translation completed"), 100);
     }
     const step = findStep(ui_key);
     if (step) {
         const isNew = status === "running" && step.state !== "running";
         const percent = status === "completed" ? 100 : isNew ? 0 : step.percent;
         const { overlay } = step;
-        setStep(step, status, () => resolveMessage(message_id, params), percent);
+        setStepState(step, status, () => resolveMessage(message_id, params), percent);
         if (!isNew && status === "running") step.overlay = overlay; // a download goes on
     }
-    drawAll();
+    drawRun();
 }
 
 function showTranslationProgress({ progress, total, message_id, params }) {
     const step = findStep("translation");
     if (!step) return;
-    setStep(step, "running", () => resolveMessage(message_id, params));
+    setStepState(step, "running", () => resolveMessage(message_id, params));
     if (total > 0) raisePercent(step, Math.round((progress * 100) / total));
-    drawSoon();
+    drawRunSoon();
 }
 
 function showStepProgress({ ui_key, percent }) {
     if (typeof percent !== "number" || Number.isNaN(percent)) return;
     const value = Math.min(Math.max(Math.round(percent), 0), 100);
     if (ui_key === "overall_progress" || ui_key === "overall") {
-        run.overall = Math.max(run.overall, value);
+        pipelineRun.overall = Math.max(pipelineRun.overall, value);
     } else {
         const step = findStep(ui_key);
         if (!step) return;
         step.overlay = null; // the model is there; the bar belongs to the work now
         raisePercent(step, value);
     }
-    if (value === 0 || value === 100) drawAll();
-    else drawSoon();
+    if (value === 0 || value === 100) drawRun();
+    else drawRunSoon();
 }
 
 // An engine that starts over must not take its bar back.
@@ -390,41 +389,41 @@ function resolveMessage(id, params = []) {
 // --- How a run ends ---
 
 function endRun(how) {
-    run.ended = how;
-    run.download = null;
+    pipelineRun.ended = how;
+    pipelineRun.download = null;
 }
 
 function finishRun() {
-    if (run.ended === "finished") return;
+    if (pipelineRun.ended === "finished") return;
     endRun("finished");
-    run.overall = 100;
-    for (const step of run.steps) {
-        if (step.state !== "skipped") setStep(step, "completed", () => t("Completed"), 100); // its text says what is missing
+    pipelineRun.overall = 100;
+    for (const step of pipelineRun.steps) {
+        if (step.state !== "skipped") setStepState(step, "completed", () => t("Completed"), 100); // its text says what is missing
     }
-    drawAll();
+    drawRun();
     toast(t("Pipeline completed"));
     const opensEditor = location.hash.includes("autoEditor=1") && isPathThere("/editor/:id");
     _detachProgressChannel();
     refreshProjectList();
-    leaveSoon(opensEditor ? `/editor/${run.projectId}` : completedProjectRoute(run.type, run.projectId));
+    leaveSoon(opensEditor ? `/editor/${pipelineRun.projectId}` : completedProjectRoute(pipelineRun.type, pipelineRun.projectId));
 }
 
 function pauseRun() {
-    if (run.ended === "paused") return;
+    if (pipelineRun.ended === "paused") return;
     endRun("paused");
-    drawAll();
+    drawRun();
     toast(t("Paused for review - edit subtitles in editor"), "info");
     refreshProjectList();
-    leaveSoon(`/editor/${run.projectId}`);
+    leaveSoon(`/editor/${pipelineRun.projectId}`);
 }
 
 function failRun({ error_message, error_code }) {
     endRun("error");
-    const step = run.steps.find(({ state }) => state === "error") ?? run.steps.find(({ state }) => state === "running");
+    const step = pipelineRun.steps.find(({ state }) => state === "error") ?? pipelineRun.steps.find(({ state }) => state === "running");
     const error = Object.assign(new Error(error_message), { error_code });
     if (error_code === "ERR_PIPELINE_FAILED" && step) error.error_params = [t(step.label)];
     showError(displayError(error, t("Pipeline Error")), "pipeline", { level: "modal", error });
-    drawAll();
+    drawRun();
 }
 
 function refreshProjectList() {
@@ -436,7 +435,7 @@ function refreshProjectList() {
 
 // Only while the user is still here, and only to a page that exists.
 function leaveSoon(path) {
-    const here = `/pipeline/${run.projectId}`;
+    const here = `/pipeline/${pipelineRun.projectId}`;
     setTimeout(() => {
         if (router.path() === here && isPageThere(router.match(path))) router.navigate(path);
     }, LEAVE_DELAY_MS);
@@ -446,26 +445,26 @@ function leaveSoon(path) {
 
 function takeModelProgress(progress) {
     if (!progress?.state) return;
-    run.lastEvent = Date.now();
+    pipelineRun.lastEvent = Date.now();
     const isOver = ["done", "failed"].includes(progress.state);
-    const step = run.ended
+    const step = pipelineRun.ended
         ? null
-        : (run.steps.find(({ overlay, state }) => overlay && state === "running") ??
-          run.steps.find(({ state }) => state === "running"));
+        : (pipelineRun.steps.find(({ overlay, state }) => overlay && state === "running") ??
+          pipelineRun.steps.find(({ state }) => state === "running"));
     if (isOver) {
-        run.download = null;
-        run.announcedModels.delete(progress.model);
+        pipelineRun.download = null;
+        pipelineRun.announcedModels.delete(progress.model);
         if (step?.overlay) {
             step.overlay = null;
             step.percent = 0;
         }
-        drawAll();
+        drawRun();
         return;
     }
     measureRate(progress.modelReceived);
     if (step) {
         step.overlay = { text: downloadLine(progress), percent: downloadPercent(progress) };
-        drawSoon();
+        drawRunSoon();
     } else {
         announceDownload(progress);
     }
@@ -473,18 +472,18 @@ function takeModelProgress(progress) {
 
 function measureRate(bytes) {
     const time = Date.now();
-    const before = run.download;
+    const before = pipelineRun.download;
     let rate = before?.rate;
     if (before && bytes >= before.bytes && time > before.time) {
         const now = ((bytes - before.bytes) * 1000) / (time - before.time);
         rate = rate === undefined ? now : 0.7 * rate + 0.3 * now;
     }
-    run.download = { bytes, time, rate };
+    pipelineRun.download = { bytes, time, rate };
 }
 
 function announceDownload({ model, modelTotal, fileIndex }) {
-    if (!model || run.announcedModels.has(model) || !(modelTotal > 0 || fileIndex >= 1)) return;
-    run.announcedModels.add(model);
+    if (!model || pipelineRun.announcedModels.has(model) || !(modelTotal > 0 || fileIndex >= 1)) return;
+    pipelineRun.announcedModels.add(model);
     const size = modelTotal > 0 ? ` (${formatSize(modelTotal)})` : "";
     toast(t("Downloading model for first use") + size, "info", 10000);
 }
@@ -504,8 +503,8 @@ function downloadLine(progress) {
         parts.push(tf("Downloading model... {0} of {1} ({2}%)", facts));
     } else parts.push(tf("Downloading model... {0} so far", [received]));
     if (fileCount > 1 && fileIndex >= 1) parts.push(tf("File {0} of {1}", [fileIndex, fileCount]));
-    if (run.download.rate > 0 && modelTotal > modelReceived) {
-        const seconds = Math.max(Math.round((modelTotal - modelReceived) / run.download.rate), 1);
+    if (pipelineRun.download.rate > 0 && modelTotal > modelReceived) {
+        const seconds = Math.max(Math.round((modelTotal - modelReceived) / pipelineRun.download.rate), 1);
         parts.push(`${t("Remaining")} ${formatDuration(seconds)}`);
     }
     return parts.join(" · ");
@@ -528,28 +527,28 @@ async function handleCancelPipeline(projectId) {
 }
 
 async function handleRetry(projectId, stepKey) {
-    const before = { ended: run.ended, overall: run.overall, steps: run.steps.map((step) => ({ ...step })) };
-    run.steps.forEach((step, place) => {
+    const before = { ended: pipelineRun.ended, overall: pipelineRun.overall, steps: pipelineRun.steps.map((step) => ({ ...step })) };
+    pipelineRun.steps.forEach((step, place) => {
         step.mayRetry = false;
-        if (place >= run.steps.findIndex(({ key }) => key === stepKey)) setStep(step, "waiting", () => t("Waiting to start"), 0);
+        if (place >= pipelineRun.steps.findIndex(({ key }) => key === stepKey)) setStepState(step, "waiting", () => t("Waiting to start"), 0);
     });
-    Object.assign(run, { ended: null, overall: 0 });
+    Object.assign(pipelineRun, { ended: null, overall: 0 });
     // Listening first: a quick run is over before the call answers.
     await attachProgressChannel();
-    drawAll();
+    drawRun();
     try {
         await api.post("/pipeline/retry", { project_id: projectId, step_key: stepKey });
         toast(t("Retry initiated"), "info");
     } catch (error) {
         _detachProgressChannel();
-        Object.assign(run, before);
-        drawAll();
+        Object.assign(pipelineRun, before);
+        drawRun();
         showError(displayError(error, t("Retry Failed")), "pipeline", { level: "modal", error });
     }
 }
 
 async function pipelineRenameProject() {
-    const { projectId } = run;
+    const { projectId } = pipelineRun;
     const project = await loadProject(projectId).catch(() => null);
     if (!project) return;
     showRenameDialog(projectId, project.name, () => drawParams(projectId));

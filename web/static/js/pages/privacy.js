@@ -32,14 +32,14 @@ function renderPrivacy() {
 
 function renderLegalPage(title, sections) {
     const words = (content) =>
-        Array.isArray(content) ? `<ul>${content.map((text) => `<li>${t(text)}</li>`).join("")}</ul>` : `<p>${t(content)}</p>`;
-    showPage(`
+        Array.isArray(content) ? html`<ul>${content.map((text) => html`<li>${t(text)}</li>`)}</ul>` : html`<p>${t(content)}</p>`;
+    showPage(html`
         <div class="page legal-page">
             ${settingsBackLink()}
             <article class="card selectable">
                 <h2 class="page-title">${t(title)}</h2>
                 <p class="text-muted">${t("Effective Date: January 1, 2026")}</p>
-                ${sections.map(([heading, content]) => `<section><h3>${t(heading)}</h3>${words(content)}</section>`).join("")}
+                ${sections.map(([heading, content]) => html`<section><h3>${t(heading)}</h3>${words(content)}</section>`)}
             </article>
         </div>`);
 }

@@ -85,12 +85,12 @@ async function renderProjects(projectType = 1) {
     }
     const isBatch = projectType === 2 && /[?&]view=batch/.test(location.hash) && Boolean(window.renderBatchQueueContent);
     const { root } = showPage(
-        `
+        html`
         <div class="page projects-page">
             ${projectType === 2 && window.renderBatchQueueContent ? projectViewBar(isBatch) : ""}
             <div id="projectsContent">
                 <div class="projects-grid" role="region" aria-label="${t("Project list")}" aria-busy="true">
-                    ${'<div class="skeleton project-skeleton"></div>'.repeat(3)}
+                    ${Array(3).fill(html`<div class="skeleton project-skeleton"></div>`)}
                 </div>
             </div>
         </div>`,
@@ -109,11 +109,11 @@ async function renderProjects(projectType = 1) {
     } catch (error) {
         const message = displayError(error, t("Load failed"));
         showError(message, "project", { level: "modal", error });
-        grid.innerHTML = `
+        fill(grid, html`
             <div class="empty-state projects-grid__row">
-                <p class="text-error">${escapeHtml(message)}</p>
+                <p class="text-error">${message}</p>
                 <button type="button" class="btn btn-primary" data-action="reload">${t("Retry")}</button>
-            </div>`;
+            </div>`);
     }
     grid.setAttribute("aria-busy", "false");
 }
@@ -128,7 +128,7 @@ function projectViewBar(isBatch) {
         const bar = document.querySelector(".projects-page .page-header");
         if (bar) Segmented.wire(bar, { attr: "view", onPick: (view) => view !== (isBatch ? "batch" : "projects") && switchProjectView(view) });
     });
-    return `<div class="page-header">${views}<div id="projectToolbarActions" class="form-row"></div></div>`;
+    return html`<div class="page-header">${views}<div id="projectToolbarActions" class="form-row"></div></div>`;
 }
 
 function switchProjectView(view) {
@@ -138,16 +138,16 @@ function switchProjectView(view) {
 }
 
 function fillProjectGrid(grid, projects) {
-    const newCard = `
+    const newCard = html`
         <button type="button" class="card-new-project" data-action="new">
             <span class="card-new-project__icon">${icon("plus", 28)}</span>
             <span class="card-new-project__label">${t("New Project")}</span>
         </button>`;
-    const none = `
+    const none = html`
         <p class="projects-grid__row text-muted">
             ${t("No projects yet")} — ${t("Click above to create a new project and get started")}
         </p>`;
-    grid.innerHTML = newCard + (projects.length === 0 ? none : "");
+    fill(grid, [newCard, projects.length === 0 && none]);
     showMoreProjects(grid, PROJECTS_PAGE_SIZE);
     if (projects.some(({ status }) => isRunningStatus(Number(status)))) startProjectsRefreshInterval();
 }
@@ -163,12 +163,12 @@ function showMoreProjects(grid, count) {
     const shown = new Set([...grid.querySelectorAll(".project-card")].map(({ dataset }) => dataset.id));
     const rest = state.projects.filter(({ id }) => !shown.has(String(id)));
     const next = rest.slice(0, count);
-    grid.insertAdjacentHTML("beforeend", next.map(projectCard).join(""));
+    grid.insertAdjacentHTML("beforeend", html`${next.map(projectCard)}`);
     const remaining = rest.length - next.length;
     if (remaining > 0) {
         grid.insertAdjacentHTML(
             "beforeend",
-            `<div class="projects-grid__row" data-more>
+            html`<div class="projects-grid__row" data-more>
                 <button type="button" class="btn btn-secondary" data-action="more">
                     ${tf("Show more ({0} more)", [remaining])}
                 </button>
@@ -191,20 +191,20 @@ function cardState(project) {
 
 function projectCard(project) {
     const { status, progress, action } = cardState(project);
-    const id = escapeHtml(project.id);
+    const id = project.id;
     const type = projectTypeOf(project);
     const [look, badge] = (PROJECT_LISTS[type] ?? PROJECT_LISTS[1]).badge;
-    const button = (name, label, picture, classes = "") => `
+    const button = (name, label, picture, classes = "") => html`
         <button type="button" class="btn btn-ghost btn-square-sm ${classes}" data-action="${name}"
             aria-label="${t(label)}" title="${t(label)}">${icon(picture, 16)}</button>`;
-    return `
+    return html`
         <article class="project-card" tabindex="0" data-id="${id}" data-action="${action}" data-project-type="${type}"
             data-status="${status}" data-complete-step="${project.complete_step ?? 0}">
             <div class="project-card__thumbnail">
                 ${icon("video", 32)}${project.thumbnail_path ? thumbnailImage(project.thumbnail_path) : ""}
                 <span class="project-card__type-badge project-card__type-badge--${look}">${t(badge)}</span>
             </div>
-            <h3 class="project-card__title truncate" title="${escapeHtml(project.name)}">${escapeHtml(project.name)}</h3>
+            <h3 class="project-card__title truncate" title="${project.name}">${project.name}</h3>
             <div class="project-card__progress" ${progress > 0 ? "" : "hidden"}>
                 <div class="progress-bar progress-bar--sm" role="progressbar" aria-label="${t("Project progress")}"
                     aria-valuemin="0" aria-valuemax="100" aria-valuenow="${progress}">
@@ -213,8 +213,8 @@ function projectCard(project) {
                 <span class="${progressLook(progress, status)}">${progress}%</span>
             </div>
             <footer class="project-card__footer">
-                <span class="status-pill ${getStatusClass(status)}" title="${escapeHtml(getStatusLabel(status))}">
-                    ${escapeHtml(getStatusLabel(status))}
+                <span class="status-pill ${getStatusClass(status)}" title="${getStatusLabel(status)}">
+                    ${getStatusLabel(status)}
                 </span>
                 ${[CANCELLED_STATUS, FAILED_STATUS].includes(status) ? button("retry", "Retry", "refresh") : ""}
                 ${button("folder", "Open project directory", "folderOpen")}
@@ -231,7 +231,7 @@ function progressLook(progress, status) {
 }
 
 function thumbnailImage(path) {
-    return `<img src="${escapeHtml(host.fileUrl(path))}" alt="" loading="lazy" decoding="async">`;
+    return html`<img src="${host.fileUrl(path)}" alt="" loading="lazy" decoding="async">`;
 }
 
 function shownProject(id) {
@@ -242,22 +242,22 @@ function cardElement(id) {
     return [...document.querySelectorAll(".project-card")].find((card) => card.dataset.id === id);
 }
 
-const cardOf = (element) => element.closest(".project-card").dataset.id;
+const projectIdOf = (element) => element.closest(".project-card").dataset.id;
 
 const PROJECT_ACTIONS = {
     new: () => showNewProjectForm(),
     more: (button) => showMoreProjects(button.closest(".projects-grid"), PROJECTS_GRID_UNITS),
     reload: () => renderProjects(shownProjectType),
-    review: openCard,
-    pipeline: openCard,
-    retry: (button) => retryProject(cardOf(button)),
-    folder: (button) => openProjectDir(shownProject(cardOf(button))?.project_dir),
-    edit: (button) => viewProject(cardOf(button)),
-    rename: (button) => showRenameDialog(cardOf(button), shownProject(cardOf(button))?.name),
-    delete: (button) => deleteProject(cardOf(button)),
+    review: openProjectCard,
+    pipeline: openProjectCard,
+    retry: (button) => retryProject(projectIdOf(button)),
+    folder: (button) => openProjectDir(shownProject(projectIdOf(button))?.project_dir),
+    edit: (button) => viewProject(projectIdOf(button)),
+    rename: (button) => showRenameDialog(projectIdOf(button), shownProject(projectIdOf(button))?.name),
+    delete: (button) => deleteProject(projectIdOf(button)),
 };
 
-function openCard({ dataset: { id, action, projectType, status, completeStep } }) {
+function openProjectCard({ dataset: { id, action, projectType, status, completeStep } }) {
     hideProjectPopup();
     const type = Number(projectType);
     if (action === "review") router.navigate(completedProjectRoute(type, id));
@@ -297,7 +297,7 @@ function showProjectPopup(card) {
     hideProjectPopup();
     const popup = document.createElement("aside");
     popup.className = "card-popup";
-    popup.innerHTML = renderProjectParamsContent(project, { flat: true, allowRename: false });
+    fill(popup, renderProjectParamsContent(project, { flat: true, allowRename: false }));
     popup.addEventListener("pointerenter", () => clearTimeout(popupTimer));
     popup.addEventListener("pointerleave", hidePopupSoon);
     document.body.append(popup);
@@ -351,7 +351,7 @@ function refreshCard(card, project) {
     if (String(status) !== card.dataset.status) {
         // Its buttons change with it. The picture stays, so that it does not blink.
         const fresh = document.createElement("template");
-        fresh.innerHTML = projectCard(project).trim();
+        fill(fresh, projectCard(project));
         const next = fresh.content.firstElementChild;
         next.querySelector(".project-card__thumbnail").replaceWith(card.querySelector(".project-card__thumbnail"));
         card.replaceWith(next);
@@ -452,10 +452,10 @@ function showProjectFailure(error, title, name) {
 function showRenameDialog(projectId, currentName = "", onRenamed = reloadProjects) {
     const dialog = createModal({
         title: t("Rename Project"),
-        body: `
+        body: html`
             <label class="form-label" for="newProjectName">${t("Project name")}</label>
-            <input class="form-input" id="newProjectName" value="${escapeHtml(currentName)}">`,
-        footer: `
+            <input class="form-input" id="newProjectName" value="${currentName}">`,
+        footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
             <button type="button" class="btn btn-primary" data-action="confirm">${t("Confirm")}</button>`,
         size: "small",
@@ -486,10 +486,10 @@ function deleteProject(id) {
     const name = shownProject(id)?.name ?? t("This Project");
     const dialog = createModal({
         title: t("Confirm Delete"),
-        body: `
-            <p>${tf("Are you sure you want to delete the project {0}?", [`<strong>${escapeHtml(name)}</strong>`])}</p>
+        body: html`
+            <p>${tf("Are you sure you want to delete the project {0}?", [html`<strong>${name}</strong>`])}</p>
             <p class="form-help">${t("This action cannot be undone. Files and records will be deleted.")}</p>`,
-        footer: `
+        footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
             <button type="button" class="btn btn-danger btn-primary" data-action="confirm" data-autofocus>${t("Delete")}</button>`,
         size: "small",

@@ -2,21 +2,21 @@
 
 function renderRegister() {
     showAccountPage(
-        `
+        html`
         <h2 class="page-title">${t("Create Account")}</h2>
         <form id="registerForm" data-action="register" novalidate>
-            ${accountField({ id: "regNickname", label: "Nickname", attributes: 'maxlength="30" autocomplete="nickname"' })}
+            ${accountField({ id: "regNickname", label: "Nickname", attributes: html`maxlength="30" autocomplete="nickname"` })}
             ${accountField({
                 id: "regEmail",
                 label: "Email",
-                attributes: 'type="email" autocomplete="username"',
+                attributes: html`type="email" autocomplete="username"`,
                 placeholder: "name@example.com",
             })}
             ${passwordField({
                 id: "regPassword",
                 label: "Password",
                 placeholder: PASSWORD_HINT,
-                below: `
+                below: html`
                     <div class="strength"><span id="strengthBar"></span></div>
                     <p class="form-help">${t(PASSWORD_HINT)} <span id="strengthLabel"></span></p>`,
             })}
@@ -24,11 +24,11 @@ function renderRegister() {
             ${accountField({
                 id: "regCode",
                 label: "Verification Code",
-                attributes: 'maxlength="6" autocomplete="one-time-code"',
+                attributes: html`maxlength="6" autocomplete="one-time-code"`,
                 placeholder: "Please enter the verification code sent to your email",
-                beside: `<button type="button" class="btn btn-secondary" id="sendCodeBtn" data-action="sendCode">
+                beside: html`<button type="button" class="btn btn-secondary" id="sendCodeBtn" data-action="sendCode">
                     ${t("Send code")}</button>`,
-                below: '<p class="form-help" id="codeHint" role="status"></p>',
+                below: html`<p class="form-help" id="codeHint" role="status"></p>`,
             })}
             <button type="submit" class="btn btn-primary btn-lg" id="regBtn">${t("Register")}</button>
         </form>

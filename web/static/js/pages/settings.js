@@ -30,7 +30,7 @@ async function loadSettingsData() {
 async function renderSettings() {
     await whileOpen(loadSettingsData());
     const { root } = showPage(
-        `
+        html`
         <div class="page settings-page">
             ${Segmented.render({
                 items: [
@@ -91,10 +91,10 @@ function switchSettingsTab(id) {
 }
 
 function settingsCard(title, content, help = "") {
-    return `
+    return html`
         <section class="card">
             <h2 class="card__title">${t(title)}</h2>
-            ${help ? `<p class="form-help settings-intro">${t(help)}</p>` : ""}
+            ${help ? html`<p class="form-help settings-intro">${t(help)}</p>` : ""}
             ${content}
         </section>`;
 }
@@ -102,20 +102,20 @@ function settingsCard(title, content, help = "") {
 // --- General ---
 
 function appearanceSettings() {
-    const themes = Object.entries(THEME_CHOICES).map(([key, label]) => `
+    const themes = Object.entries(THEME_CHOICES).map(([key, label]) => html`
         <button type="button" class="choice-card theme-option ${state.theme === key ? "selected" : ""}"
             data-action="theme" data-theme="${key}">
             <span class="theme-option__picture theme-option__picture--${key}"></span>${t(label)}
         </button>`);
     const accents = Object.entries(ACCENT_CHOICES).map(
-        ([key, label]) => `<option value="${key}" ${state.accent === key ? "selected" : ""}>${t(label)}</option>`,
+        ([key, label]) => html`<option value="${key}" ${state.accent === key ? "selected" : ""}>${t(label)}</option>`,
     );
     return settingsCard(
         "Appearance",
-        `<div class="choice-cards form-group">${themes.join("")}</div>
+        html`<div class="choice-cards form-group">${themes}</div>
         <div class="form-group">
             <label class="form-label" for="accentSelect">${t("Accent Color")}</label>
-            <select class="form-input settings-select" id="accentSelect" data-action="accent">${accents.join("")}</select>
+            <select class="form-input settings-select" id="accentSelect" data-action="accent">${accents}</select>
         </div>
         <div class="form-label form-label-row">${t("Interface Font")}</div>
         <div class="choice-cards" id="fontCards">${fontCards()}</div>`,
@@ -124,20 +124,20 @@ function appearanceSettings() {
 
 function fontCards() {
     const family = specificFontFamily(state.font);
-    const presets = FONT_CHOICES.map((choice) => `
+    const presets = FONT_CHOICES.map((choice) => html`
         <button type="button" class="choice-card ${state.font === choice.key ? "selected" : ""}" data-action="font"
             data-value="${choice.key}" ${fontPresetStyle(choice.key)}>${fontChoiceLabel(choice)}</button>`);
-    const custom = `
+    const custom = html`
         <button type="button" class="choice-card ${family ? "selected" : ""}" data-action="customFont"
             ${family ? fontFamilyStyleAttr(family) : ""}>
-            <span class="truncate">${escapeHtml(family) || t("Custom…")}</span>
+            <span class="truncate">${family || t("Custom…")}</span>
         </button>`;
-    return presets.join("") + custom;
+    return [...presets, custom];
 }
 
 function drawFontCards() {
     const cards = document.getElementById("fontCards");
-    if (cards) cards.innerHTML = fontCards();
+    if (cards) fill(cards, fontCards());
 }
 
 // A font is in force as soon as it is clicked; everything but "OK" goes back to the one before.
@@ -147,11 +147,11 @@ async function openFontDialog() {
     let filter = before.startsWith(CUSTOM_FONT_PREFIX) ? specificFontFamily(before) : "";
     const dialog = createModal({
         title: t("Interface Font"),
-        body: `
-            <input type="search" class="form-input" value="${escapeHtml(filter)}"
+        body: html`
+            <input type="search" class="form-input" value="${filter}"
                 placeholder="${t("Search fonts…")}" aria-label="${t("Search fonts…")}">
             <div class="font-list"></div>`,
-        footer: `
+        footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
             <button type="button" class="btn btn-primary" data-action="keep">${t("OK")}</button>`,
         onClose: () => {
@@ -161,7 +161,7 @@ async function openFontDialog() {
     });
     const list = dialog.body.querySelector(".font-list");
     const draw = () => {
-        list.innerHTML = fontFamilyRows(filter);
+        fill(list, fontFamilyRows(filter));
     };
     dialog.body.querySelector("input").addEventListener("input", (event) => {
         filter = event.target.value;
@@ -188,12 +188,12 @@ async function openFontDialog() {
 
 function languageSettings() {
     const options = I18N.choices().map(
-        ([code, name]) => `<option value="${code}" ${code === I18N.getLang() ? "selected" : ""}>${name}</option>`,
+        ([code, name]) => html`<option value="${code}" ${code === I18N.getLang() ? "selected" : ""}>${name}</option>`,
     );
     return settingsCard(
         "Language",
-        `<label class="form-label form-label-row" for="languageSelect">${t("System Language")}</label>
-        <select class="form-input settings-select" id="languageSelect" data-action="language">${options.join("")}</select>`,
+        html`<label class="form-label form-label-row" for="languageSelect">${t("System Language")}</label>
+        <select class="form-input settings-select" id="languageSelect" data-action="language">${options}</select>`,
     );
 }
 
@@ -204,7 +204,7 @@ function privacySettings() {
 }
 
 function settingsSwitch(action, name, label, help, isOn) {
-    return `
+    return html`
         <label class="form-checkbox settings-switch">
             <input type="checkbox" name="${name}" data-action="${action}" ${isOn ? "checked" : ""}
                 ${settingsLoaded ? "" : "disabled"}>
@@ -230,18 +230,18 @@ async function saveErrorReporting(box) {
 function storageSettings() {
     const rows = STORAGE_FOLDERS.map(([key, label]) => {
         const folder = window._settingsData[key];
-        return `
+        return html`
             <div class="form-group">
                 <label class="form-label" for="${key}">${t(label)}</label>
                 <div class="form-row">
-                    <input class="form-input" id="${key}" value="${escapeHtml(folder)}"
+                    <input class="form-input" id="${key}" value="${folder}"
                         placeholder="${t("Auto-detect")}" readonly>
                     <button type="button" class="btn btn-secondary" data-action="openFolder" data-key="${key}"
                         ${folder ? "" : "disabled"}>${t("Open Folder")}</button>
                 </div>
             </div>`;
     });
-    return settingsCard("Storage Paths", rows.join(""));
+    return settingsCard("Storage Paths", rows);
 }
 
 async function openStorageFolder(key) {
@@ -260,7 +260,7 @@ function experimentalSettings() {
         settingsSwitch("experimental", key, label, help, window._settingsData[key] === true),
     );
     const help = "These features are still in development and may be unstable.";
-    return settingsCard("Experimental Features", switches.join(""), help);
+    return settingsCard("Experimental Features", switches, help);
 }
 
 async function saveExperimentalFeatures(box) {
@@ -281,17 +281,17 @@ async function saveExperimentalFeatures(box) {
 
 function signedOutSettings() {
     const button = window.requireLogin
-        ? `<button type="button" class="btn btn-primary" data-action="signIn">${t("Login")}</button>`
+        ? html`<button type="button" class="btn btn-primary" data-action="signIn">${t("Login")}</button>`
         : "";
-    return `<section class="card empty-state">${ICONS.emptyState}<p>${t("Not logged in")}</p>${button}</section>`;
+    return html`<section class="card empty-state">${ICONS.emptyState}<p>${t("Not logged in")}</p>${button}</section>`;
 }
 
 function accountSettings() {
-    return (
+    return [
         settingsCard(
             "Nickname",
-            `<div class="form-row settings-value" data-part="nickname">
-                <span class="truncate">${escapeHtml(displayName())}</span>
+            html`<div class="form-row settings-value" data-part="nickname">
+                <span class="truncate">${displayName()}</span>
                 <button type="button" class="btn btn-secondary btn-sm" data-action="editNickname">${t("Edit")}</button>
             </div>
             <form data-part="nicknameEditor" data-action="saveNickname" hidden>
@@ -302,10 +302,10 @@ function accountSettings() {
                 </div>
                 <p class="form-error" role="alert"></p>
             </form>`,
-        ) +
+        ),
         settingsCard(
             "Avatar",
-            `<div class="form-row settings-value">
+            html`<div class="form-row settings-value">
                 <span class="settings-avatar" id="settingsAvatar"></span>
                 <button type="button" class="btn btn-secondary btn-sm" data-action="changeAvatar">
                     ${t("Change Avatar")}
@@ -318,12 +318,12 @@ function accountSettings() {
                 </button>
                 <p class="form-help">${t("Supports PNG/JPG/WEBP, max 2MB")}</p>
             </div>`,
-        ) +
+        ),
         settingsCard(
             "Account Security",
-            `<button type="button" class="btn btn-secondary" data-action="changePassword">${t("Change Password")}</button>`,
-        )
-    );
+            html`<button type="button" class="btn btn-secondary" data-action="changePassword">${t("Change Password")}</button>`,
+        ),
+    ];
 }
 
 function settingsPart(name) {
@@ -370,13 +370,12 @@ async function toggleAvatarPanel() {
     const grid = panel.querySelector(".avatar-grid");
     if (panel.hidden || grid.childElementCount > 0) return;
     const names = await api.avatar.getPresets();
-    grid.innerHTML = names
-        .map((name) => `
-            <button type="button" data-action="pickAvatar" data-value="${escapeHtml(name)}"
-                aria-label="${escapeHtml(name.replace(/\.png$/, ""))}">
-                <img src="${escapeHtml(api.avatar.getAvatarUrl("preset", name, true))}" alt="">
-            </button>`)
-        .join("");
+    fill(grid, names
+        .map((name) => html`
+            <button type="button" data-action="pickAvatar" data-value="${name}"
+                aria-label="${name.replace(/\.png$/, "")}">
+                <img src="${api.avatar.getAvatarUrl("preset", name, true)}" alt="">
+            </button>`));
     showSettingsAvatar();
 }
 
@@ -417,12 +416,12 @@ async function uploadAvatar() {
 function openPasswordDialog() {
     const dialog = createModal({
         title: t("Change Password"),
-        body: `
+        body: html`
             <form id="passwordForm" novalidate>
                 ${passwordField({
                     id: "currentPassword",
                     label: "Current Password",
-                    attributes: 'autocomplete="current-password"',
+                    attributes: html`autocomplete="current-password"`,
                 })}
                 ${passwordField({ id: "newPassword", label: "New Password", placeholder: PASSWORD_HINT })}
                 ${passwordField({
@@ -431,7 +430,7 @@ function openPasswordDialog() {
                     placeholder: "Please re-enter new password",
                 })}
             </form>`,
-        footer: `
+        footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
             <button type="submit" form="passwordForm" class="btn btn-primary">${t("Confirm Change")}</button>`,
         closeOnOverlay: false,
