@@ -1,22 +1,7 @@
 // What the forms about accounts share: fields with their error lines, the password rule, the wait between two codes.
 
-// A labelled field with an error line below. `beside` stands at its right, `below` above the error line.
-function accountField({ id, label, errorId = `${id}Error`, attributes = "", placeholder = "", beside = "", below = "" }) {
-    return html`
-        <div class="form-group">
-            <label class="form-label" for="${id}">${t(label)}</label>
-            <div class="form-row">
-                <input class="form-input" id="${id}" ${attributes} placeholder="${placeholder && t(placeholder)}"
-                    aria-describedby="${errorId}">
-                ${beside}
-            </div>
-            ${below}
-            <p class="form-error" id="${errorId}" role="alert"></p>
-        </div>`;
-}
-
 function passwordField({ id, attributes = html`autocomplete="new-password"`, ...options }) {
-    return accountField({
+    return textField({
         id,
         attributes: html`type="password" ${attributes}`,
         beside: html`
@@ -31,29 +16,6 @@ function revealPassword(button) {
     const isHidden = input.type === "password";
     input.type = isHidden ? "text" : "password";
     fill(button, isHidden ? ICONS.eyeOff : ICONS.eye);
-}
-
-// An empty text, or none, clears the line.
-function showFieldError(fieldId, text = "") {
-    const field = document.getElementById(fieldId);
-    if (!field) return; // left meanwhile
-    field.setAttribute("aria-invalid", Boolean(text));
-    document.getElementById(field.getAttribute("aria-describedby")).textContent = text;
-}
-
-// problems: {fieldId: key of a text, or nothing}. Answers whether there is none.
-function showFieldProblems(problems) {
-    for (const [id, problem] of Object.entries(problems)) showFieldError(id, problem ? t(problem) : "");
-    const first = Object.keys(problems).find((id) => problems[id]);
-    document.getElementById(first)?.focus();
-    return !first;
-}
-
-// Whatever is typed answers the complaint about its field.
-function clearErrorsWhileTyping(form) {
-    form.addEventListener("input", ({ target }) => {
-        if (target.hasAttribute("aria-describedby")) showFieldError(target.id);
-    });
 }
 
 function emailProblem(id) {
@@ -110,10 +72,6 @@ function isTooFrequent(error) {
 
 // The brand at the left, the form at the right with the choice of language above it.
 function accountPage(form) {
-    const languages = I18N.choices().map(([code, name]) => {
-        const isChosen = code === I18N.getLang() ? "selected" : "";
-        return html`<option value="${code}" ${isChosen}>${name}</option>`;
-    });
     return html`
         <div class="login-page-split">
             <section class="login-brand">
@@ -122,7 +80,7 @@ function accountPage(form) {
                 <p>${t("Video translation and dubbing tool")}</p>
             </section>
             <section class="login-panel">
-                <select class="form-input login-language" data-action="language" aria-label="${t("Language")}">${languages}</select>
+                <select class="form-input login-language" data-action="language" aria-label="${t("Language")}">${optionList(I18N.choices(), I18N.getLang())}</select>
                 <div class="login-card">${form}</div>
             </section>
         </div>`;
@@ -139,5 +97,4 @@ function showAccountPage(form, actions, draw) {
             document.querySelector(".login-language").focus();
         },
     });
-    clearErrorsWhileTyping(root.querySelector("form"));
 }

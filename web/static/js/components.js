@@ -40,39 +40,6 @@ async function runAction(element, work) {
     }
 }
 
-// --- Forms that are drawn again, in another language, and keep what was typed and chosen ---
-
-function readFields(form) {
-    return [...form.elements]
-        .filter(({ id, name, type }) => (id || name) && !["button", "submit", "file"].includes(type))
-        .map(({ id, name, value, checked }) => ({ id, name, value, checked }));
-}
-
-function writeFields(form, fields) {
-    const isSame = (field, { id, name, value }) => (id ? field.id === id : field.name === name && field.value === value);
-    // Twice: a choice may fill in other fields.
-    for (const events of [["input", "change"], ["input"]]) {
-        for (const kept of fields) {
-            const field = [...form.elements].find((each) => isSame(each, kept));
-            if (!field || (field.value === kept.value && field.checked === kept.checked)) continue;
-            Object.assign(field, { value: kept.value, checked: kept.checked });
-            for (const event of events) field.dispatchEvent(new Event(event, { bubbles: true }));
-        }
-    }
-}
-
-// The web view checks required fields itself, but speaks the system's language.
-document.addEventListener(
-    "invalid",
-    ({ target }) => {
-        const { valueMissing, typeMismatch } = target.validity;
-        if (valueMissing) target.setCustomValidity(t("Please fill in this field"));
-        else if (typeMismatch) target.setCustomValidity(t("Please enter a valid email address"));
-    },
-    true,
-);
-document.addEventListener("input", ({ target }) => target.setCustomValidity?.(""), true);
-
 // --- Dialogs ---
 
 const FOCUSABLE = 'button, a[href], input, select, textarea, summary, [tabindex]:not([tabindex="-1"])';
@@ -138,6 +105,7 @@ function createModal({
     });
     document.addEventListener("keydown", onKey, true);
     document.body.append(overlay);
+    FieldTooltip.attach(modal);
     requestAnimationFrame(() => isOpen && focusFirst(modal));
     return {
         overlay,

@@ -67,12 +67,20 @@ class FeedbackDialog {
         return html`
             ${Segmented.render({ items: types, activeId: "bug", attr: "type", label: t("Type") })}
             <form id="feedbackForm" class="feedback-form">
-                ${feedbackField("title", "Title", 200, "Briefly describe your issue or suggestion")}
-                ${feedbackField("description", "Detailed Description", 5000, "Please describe your issue or suggestion in detail...", 6)}
-                <div class="form-group" data-bug>
-                    <label class="form-label" for="feedbackDetails">${t("Bug Details")}</label>
-                    <textarea class="form-input" id="feedbackDetails" name="bug_details" rows="8">${details}\n</textarea>
-                    <p class="form-help">${t("Help us reproduce the issue")}</p>
+                ${feedbackField("title", t("Title"), 200, t("Briefly describe your issue or suggestion"))}
+                ${feedbackField(
+                    "description", t("Detailed Description"), 5000,
+                    t("Please describe your issue or suggestion in detail..."), 6,
+                )}
+                <div data-bug>
+                    ${textField({
+                        id: "feedbackDetails",
+                        label: t("Bug Details"),
+                        value: `${details}\n`,
+                        attributes: html`name="bug_details"`,
+                        lines: 8,
+                        hint: t("Help us reproduce the issue"),
+                    })}
                 </div>
                 <div class="form-group">
                     <div class="form-label form-label-row">${t("Attachments (optional)")}</div>
@@ -87,11 +95,13 @@ class FeedbackDialog {
                     </label>
                     <fieldset class="feedback-logs" data-part="logs"></fieldset>
                 </div>
-                <div class="form-group">
-                    <label class="form-label" for="feedbackEmail">${t("Contact email (optional)")}</label>
-                    <input class="form-input" type="email" id="feedbackEmail" name="email" placeholder="${t("Email")}">
-                    <p class="form-help">${t("We can contact you for more details")}</p>
-                </div>
+                ${textField({
+                    id: "feedbackEmail",
+                    label: t("Contact email (optional)"),
+                    placeholder: t("Email"),
+                    attributes: html`type="email" name="email"`,
+                    hint: t("We can contact you for more details"),
+                })}
                 <label class="form-checkbox">
                     <input type="checkbox" name="can_contact">${t("Allow us to contact you by email")}
                 </label>
@@ -276,15 +286,14 @@ class FeedbackDialog {
     }
 }
 
-function feedbackField(name, label, most, placeholder, rows) {
-    const attributes = html`class="form-input" id="feedback-${name}" name="${name}" maxlength="${most}" required placeholder="${t(placeholder)}"`;
-    return html`
-        <div class="form-group">
-            <label class="form-label form-label-row" for="feedback-${name}">${t(label)}
-                <small class="text-muted" data-count="${name}">0/${most}</small>
-            </label>
-            ${rows ? html`<textarea ${attributes} rows="${rows}"></textarea>` : html`<input ${attributes}>`}
-        </div>`;
+function feedbackField(name, label, most, placeholder, lines) {
+    return textField({
+        id: `feedback-${name}`,
+        label: html`${label} <small class="text-muted" data-count="${name}">0/${most}</small>`,
+        placeholder,
+        attributes: html`name="${name}" maxlength="${most}" required`,
+        lines,
+    });
 }
 
 function readDataUrl(file) {

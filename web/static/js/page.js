@@ -61,6 +61,7 @@ function showPage(markup, { actions = {}, onLeave = null, onLanguage } = {}) {
     Object.assign(currentPage, { root, onLeave });
     showFrame(route, root);
     onActions(root, actions, signal);
+    FieldTooltip.attach(root);
     window.__langSelfHandler = Boolean(onLanguage);
     if (onLanguage) window.addEventListener("langchange", () => onLanguage(), { signal });
     return { root, signal };

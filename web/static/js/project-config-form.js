@@ -113,25 +113,15 @@ const ProjectConfigForm = {
             </div>`;
     },
 
-    _label(label, help, forId) {
-        const words = forId
-            ? html`<label class="form-label" for="${this.idPrefix}${forId}">${t(label)}</label>`
-            : html`<span class="form-label">${t(label)}</span>`;
-        const trigger = help ? html`<span class="field-help-trigger" data-help="${t(help)}"></span>` : "";
-        return html`<div class="form-label-row">${words}${trigger}</div>`;
-    },
-
-    // choices: [value, label key]
-    _selectField(id, label, choices, { value, help, texts = choices.map(([, words]) => t(words)) } = {}) {
-        const items = choices.map(
-            ([each], place) =>
-                html`<option value="${each}" ${each === value ? "selected" : ""}>${texts[place]}</option>`,
-        );
-        return html`
-            <div class="form-group">
-                ${this._label(label, help, id)}
-                <select class="form-input" id="${this.idPrefix}${id}">${items}</select>
-            </div>`;
+    // choices: [value, key of a text]
+    _selectField(id, label, choices, { help, texts, ...options } = {}) {
+        return selectField({
+            id: this.idPrefix + id,
+            label: t(label),
+            help: help && t(help),
+            choices: texts ? choices.map(([value], place) => [value, texts[place]]) : translated(choices),
+            ...options,
+        });
     },
 
     _languageField(id, label, hasAuto) {
@@ -149,28 +139,23 @@ const ProjectConfigForm = {
     },
 
     _radioField(name, label, choices, value, help) {
-        const items = choices.map(
-            ([each, words]) => html`
-                <label class="form-checkbox" data-choice="${each}">
-                    <input type="radio" name="${this.idPrefix}${name}" value="${each}" ${each === value ? "checked" : ""}>
-                    ${t(words)}
-                </label>`,
-        );
-        return html`
-            <div class="form-group" role="radiogroup" aria-label="${t(label)}">
-                ${this._label(label, help)}<div class="form-choices">${items}</div>
-            </div>`;
+        return radioField({
+            name: this.idPrefix + name,
+            label: t(label),
+            help: help && t(help),
+            choices: translated(choices),
+            value,
+        });
     },
 
-    _checkbox(id, label, { isOn = false, isFixed = false, help = "", suffix = "" } = {}) {
-        const trigger = help ? html`<span class="field-help-trigger" data-help="${t(help)}"></span>` : "";
-        return html`
-            <div class="form-group form-label-row">
-                <label class="form-checkbox">
-                    <input type="checkbox" id="${this.idPrefix}${id}" ${isOn ? "checked" : ""}
-                        ${isFixed ? "disabled" : ""}>${t(label)}${suffix}
-                </label>${trigger}
-            </div>`;
+    _checkbox(id, label, { isOn, isFixed = false, help, suffix = "" } = {}) {
+        return checkField({
+            id: this.idPrefix + id,
+            label: t(label) + suffix,
+            help: help && t(help),
+            isOn,
+            attributes: isFixed && "disabled",
+        });
     },
 
     _volumeField() {
@@ -178,7 +163,7 @@ const ProjectConfigForm = {
             "Adjust the volume of the synthesized voice. Positive values make it louder, negative values make it quieter. Background audio is not affected.";
         return html`
             <div class="form-group">
-                ${this._label("Voice Volume Adjustment", help, "volumeAdjustment")}
+                ${fieldLabel(t("Voice Volume Adjustment"), `${this.idPrefix}volumeAdjustment`, t(help))}
                 <div class="params-volume">
                     <span>-50%</span>
                     <input type="range" id="${this.idPrefix}volumeAdjustment" min="-50" max="50" step="5" value="0">

@@ -101,13 +101,9 @@ function switchRow(label, key, value, options) {
 
 // choices: [value, shown text]
 function paramSelect(key, value, choices, isChanged) {
-    const items = choices.map(
-        ([each, text]) =>
-            html`<option value="${String(each)}" ${each === value ? "selected" : ""}>${text}</option>`,
-    );
     return html`
         <select class="form-input params-edit-select ${isChanged ? "param-changed" : ""}" data-param-key="${key}">
-            ${items}
+            ${optionList(choices, value)}
         </select>`;
 }
 

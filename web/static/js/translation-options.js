@@ -268,22 +268,23 @@ async function deletePreset() {
 
 function openPresetDialog() {
     const presets = ProjectConfigForm.loadedCIPresets;
-    const bases = presets.map(({ id, name }) => html`<option value="${id}">${name}</option>`);
-    const base = html`
-        <label class="form-label" for="presetBase">${t("Based on existing")}</label>
-        <select class="form-input form-group" id="presetBase">
-            <option value="">${t("Select a base preset...")}</option>${bases}
-        </select>`;
     const dialog = createModal({
         title: t("New Custom Instruction"),
         size: "large",
         body: html`
-            ${presets.length > 0 ? base : ""}
-            <label class="form-label" for="presetName">${t("Preset Name")}</label>
-            <input class="form-input form-group" id="presetName" placeholder="${t("Enter preset name")}">
-            <label class="form-label" for="presetText">${t("Instruction Text")}</label>
-            <textarea class="form-input" id="presetText" rows="5" maxlength="${INSTRUCTIONS_LIMIT}"
-                placeholder="${t("Enter custom translation instructions...")}"></textarea>`,
+            ${presets.length > 0 && selectField({
+                id: "presetBase",
+                label: t("Based on existing"),
+                choices: [["", t("Select a base preset...")], ...presets.map(({ id, name }) => [id, name])],
+            })}
+            ${textField({ id: "presetName", label: t("Preset Name"), placeholder: t("Enter preset name") })}
+            ${textField({
+                id: "presetText",
+                label: t("Instruction Text"),
+                placeholder: t("Enter custom translation instructions..."),
+                attributes: html`maxlength="${INSTRUCTIONS_LIMIT}"`,
+                lines: 5,
+            })}`,
         footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
             <button type="button" class="btn btn-primary" data-action="create">${t("Create")}</button>`,

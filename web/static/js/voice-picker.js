@@ -74,7 +74,7 @@ async function showCharVoiceModal({ bytedanceVoices, targetLang, onPick } = {}) 
     closeCharVoiceModal();
     const language = targetLang || ProjectConfigForm.voiceLanguage() || "en";
     const genders = [["", "All", ""], ["male", "Male", "♂ "], ["female", "Female", "♀ "]].map(
-        ([value, label, sign]) => html`<option value="${value}">${sign}${t(label)}</option>`,
+        ([value, label, sign]) => [value, sign + t(label)],
     );
     const dialog = createModal({
         title: `${t("Select Character Voice")} — ${_langDisplayName(language)}`,
@@ -83,7 +83,7 @@ async function showCharVoiceModal({ bytedanceVoices, targetLang, onPick } = {}) 
             <div class="form-row">
                 <input class="form-input" type="search" placeholder="${t("Search voices...")}"
                     aria-label="${t("Search voices...")}">
-                <select class="form-input" aria-label="${t("Gender")}">${genders}</select>
+                <select class="form-input" aria-label="${t("Gender")}">${optionList(genders)}</select>
             </div>
             <div class="voice-categories"></div>
             <div class="voice-list"></div>

@@ -344,23 +344,14 @@ async function exportGlossary(button) {
 }
 
 function openGlossaryDialog() {
-    const languages = (id, label, chosen) => {
-        const options = Object.entries(LANGUAGES).map(
-            ([code, name]) => html`<option value="${code}" ${code === chosen ? "selected" : ""}>${name}</option>`,
-        );
-        return html`
-            <label class="form-label">${t(label)}
-                <select class="form-input" id="${id}">${options}</select>
-            </label>`;
-    };
+    const languages = (id, label, value) => selectField({ id, label, choices: Object.entries(LANGUAGES), value });
     openAidDialog(
-        html`<label class="form-label form-group">${t("Glossary Name")}
-            <input class="form-input" id="glossaryName" placeholder="${t("Enter glossary name")}">
-        </label>
-        <div class="aid-languages">
-            ${languages("glossarySource", "Source Language", "en")}<span>→</span>
-            ${languages("glossaryTarget", "Target Language", "zh")}
-        </div>`,
+        html`
+            ${textField({ id: "glossaryName", label: t("Glossary Name"), placeholder: t("Enter glossary name") })}
+            <div class="aid-languages">
+                ${languages("glossarySource", t("Source Language"), "en")}<span>→</span>
+                ${languages("glossaryTarget", t("Target Language"), "zh")}
+            </div>`,
         (value) => (value("glossaryName") ? null : "Glossary Name"),
         (value) => ({
             name: value("glossaryName"),
@@ -395,13 +386,14 @@ function collectPreset(editor) {
 
 function openInstructionDialog() {
     openAidDialog(
-        html`<label class="form-label form-group">${t("Preset Name")}
-            <input class="form-input" id="newPresetName" placeholder="${t("Enter preset name")}">
-        </label>
-        <label class="form-label">${t("Instruction Text")}
-            <textarea class="form-input" id="newPresetText" rows="5"
-                placeholder="${t("Enter custom translation instructions...")}"></textarea>
-        </label>`,
+        html`
+            ${textField({ id: "newPresetName", label: t("Preset Name"), placeholder: t("Enter preset name") })}
+            ${textField({
+                id: "newPresetText",
+                label: t("Instruction Text"),
+                placeholder: t("Enter custom translation instructions..."),
+                lines: 5,
+            })}`,
         (value) => [["newPresetName", "Preset Name"], ["newPresetText", "Instruction Text"]].find(([id]) => !value(id))?.[1],
         (value) => ({ name: value("newPresetName"), instruction: value("newPresetText") }),
         "Custom Instructions saved as preset",

@@ -15,8 +15,8 @@ const ERROR_CATEGORIES = {
 const errorList = { page: 1, user: "", category: "" };
 
 async function renderErrors() {
-    const categories = Object.entries(ERROR_CATEGORIES).map(([value, [label]]) => html`<option value="${value}">${t(label)}</option>`);
-    const { root } = showPage(
+    const categories = Object.entries(ERROR_CATEGORIES).map(([value, [label]]) => [value, label]);
+    showPage(
         html`
         <div class="page">
             <h2 class="page-title page-header">${t("Error Logs Viewer")}</h2>
@@ -24,7 +24,7 @@ async function renderErrors() {
                 <input class="form-input" name="user" value="${errorList.user}"
                     placeholder="${t("Filter by user email")}" aria-label="${t("Filter by user email")}">
                 <select class="form-input" name="category" aria-label="${t("Type")}">
-                    <option value="">${t("All Types")}</option>${categories}
+                    ${optionList(translated([["", "All Types"], ...categories]), errorList.category)}
                 </select>
                 <button type="submit" class="btn btn-primary">${t("Filter")}</button>
                 <button type="button" class="btn btn-secondary" data-action="clear">${t("Clear")}</button>
@@ -41,7 +41,6 @@ async function renderErrors() {
             },
         },
     );
-    root.querySelector("form").elements.category.value = errorList.category;
     await loadErrors();
 }
 

@@ -29,10 +29,10 @@ async function renderFeedbackAdmin() {
         ([name, label]) => html`<div class="card feedback-count"><strong data-count="${name}">-</strong>${t(label)}</div>`,
     );
     const filters = Object.entries(FEEDBACK_CHOICES).map(([name, [label, ...choices]]) => {
-        const options = choices.map(([value, words]) => html`<option value="${value}">${t(words)}</option>`);
+        const options = optionList(translated([["", "All"], ...choices]));
         return html`
             <label>${t(label)}:
-                <select class="form-input" name="${name}" data-action="filter"><option value="">${t("All")}</option>${options}</select>
+                <select class="form-input" name="${name}" data-action="filter">${options}</select>
             </label>`;
     });
     const { root } = showPage(

@@ -6,19 +6,19 @@ function renderLogin() {
         html`
         <h2 class="page-title">${t("Welcome back")}</h2>
         <form id="loginForm" data-action="login" novalidate>
-            ${accountField({
+            ${textField({
                 id: "login-email",
-                label: "Email",
+                label: t("Email"),
                 errorId: "loginEmailError",
                 attributes: html`type="email" autocomplete="username"`,
                 placeholder: "name@example.com",
             })}
             ${passwordField({
                 id: "login-password",
-                label: "Password",
+                label: t("Password"),
                 errorId: "loginError",
                 attributes: html`autocomplete="current-password"`,
-                placeholder: "Enter your password",
+                placeholder: t("Enter your password"),
             })}
             <button type="submit" class="btn btn-primary btn-lg" id="loginBtn">${t("Login")}</button>
         </form>
@@ -134,13 +134,13 @@ function requireLogin() {
             body: html`
                 <p class="form-group">${t("This feature requires an account")}</p>
                 <form id="gate-login" novalidate>
-                    ${accountField({ id: "gate-login-email", label: "Email", attributes: html`type="email" autocomplete="username"` })}
+                    ${textField({ id: "gate-login-email", label: t("Email"), attributes: html`type="email" autocomplete="username"` })}
                     ${passwordField({
                         id: "gate-login-password",
-                        label: "Password",
+                        label: t("Password"),
                         errorId: "gate-login-error",
                         attributes: html`autocomplete="current-password"`,
-                        placeholder: "Enter your password",
+                        placeholder: t("Enter your password"),
                     })}
                 </form>
                 <p>${t("No account?")} <button type="button" class="link" id="gateRegisterLink" data-action="register">
@@ -150,7 +150,6 @@ function requireLogin() {
             closeOnOverlay: false,
             onClose: () => resolve(isSignedIn),
         });
-        clearErrorsWhileTyping(dialog.body);
         onActions(dialog.modal, {
             reveal: revealPassword,
             register: () => {
@@ -184,23 +183,23 @@ function openForgotPasswordModal() {
         title: t("Forgot Password"),
         body: html`
             <form id="resetForm" novalidate>
-                ${accountField({ id: "resetEmail", label: "Email", attributes: html`type="email" autocomplete="username"` })}
+                ${textField({ id: "resetEmail", label: t("Email"), attributes: html`type="email" autocomplete="username"` })}
                 <div id="resetStep2" hidden>
-                    ${accountField({
+                    ${textField({
                         id: "resetCode",
-                        label: "Verification Code",
+                        label: t("Verification Code"),
                         attributes: html`maxlength="6" autocomplete="one-time-code"`,
-                        placeholder: "Please enter the verification code sent to your email",
+                        placeholder: t("Please enter the verification code sent to your email"),
                         beside: html`<button type="button" class="btn btn-secondary" id="resendCodeBtn" data-action="resend">
                             ${t("Resend")}</button>`,
                         below: html`<p class="form-help">${t("Verification code is valid for 5 minutes")}</p>`,
                     })}
-                    ${passwordField({ id: "resetNewPwd", label: "New Password", placeholder: PASSWORD_HINT })}
+                    ${passwordField({ id: "resetNewPwd", label: t("New Password"), placeholder: t(PASSWORD_HINT) })}
                     ${passwordField({
                         id: "resetNewPwdConfirm",
-                        label: "Confirm New Password",
+                        label: t("Confirm New Password"),
                         errorId: "resetConfirmError",
-                        placeholder: "Please re-enter new password",
+                        placeholder: t("Please re-enter new password"),
                     })}
                 </div>
             </form>`,
@@ -211,7 +210,6 @@ function openForgotPasswordModal() {
         onClose: () => (forgotPasswordDialog = null),
     });
     forgotPasswordDialog = dialog;
-    clearErrorsWhileTyping(dialog.body);
     onActions(dialog.modal, { reveal: revealPassword, resend: handleResendResetCode });
     dialog.body.querySelector("form").addEventListener("submit", handleResetPassword);
 }

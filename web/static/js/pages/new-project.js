@@ -11,21 +11,23 @@ function showNewProjectForm() {
         <div class="page new-project-page">
             <button type="button" class="back-link" data-action="back">${icon("chevronLeft", 16)}${t("Back")}</button>
             <form class="card" id="newProjectForm" data-action="create">
-                <div class="form-group">
-                    <label class="form-label" for="projectName">${t("Project name")}</label>
-                    <input class="form-input" id="projectName" required placeholder="${t("Project name")}">
-                </div>
-                <div class="form-group">
-                    <label class="form-label" for="sourcePathDisplay">${t("Video File Path")}</label>
-                    <div class="form-row">
-                        <input class="form-input" id="sourcePathDisplay" readonly tabindex="-1"
-                            placeholder="${t("Please select a video file")}">
-                        <button type="button" class="btn btn-secondary" data-action="browse">${t("Browse")}</button>
-                    </div>
-                    <input type="file" id="sourceFileInput" accept="${NEW_PROJECT_VIDEOS}" hidden>
-                    <p class="form-help">mp4, mkv, avi, mov</p>
-                    <p class="form-error" id="sourcePathError"></p>
-                </div>
+                ${textField({
+                    id: "projectName",
+                    label: t("Project name"),
+                    placeholder: t("Project name"),
+                    attributes: "required",
+                })}
+                ${textField({
+                    id: "sourcePathDisplay",
+                    label: t("Video File Path"),
+                    placeholder: t("Please select a video file"),
+                    attributes: html`readonly tabindex="-1"`,
+                    beside: html`
+                        <button type="button" class="btn btn-secondary" data-action="browse">${t("Browse")}</button>`,
+                    hint: "mp4, mkv, avi, mov",
+                    errorId: "sourcePathError",
+                })}
+                <input type="file" id="sourceFileInput" accept="${NEW_PROJECT_VIDEOS}" hidden>
                 ${ProjectConfigForm.buildFormHTML({ projectType: type, hidePostTranslationOptions: type === 1 })}
                 <button type="submit" class="btn btn-primary btn-lg" id="createProjectBtn">${t("New Project")}</button>
             </form>

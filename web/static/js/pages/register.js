@@ -5,27 +5,27 @@ function renderRegister() {
         html`
         <h2 class="page-title">${t("Create Account")}</h2>
         <form id="registerForm" data-action="register" novalidate>
-            ${accountField({ id: "regNickname", label: "Nickname", attributes: html`maxlength="30" autocomplete="nickname"` })}
-            ${accountField({
+            ${textField({ id: "regNickname", label: t("Nickname"), attributes: html`maxlength="30" autocomplete="nickname"` })}
+            ${textField({
                 id: "regEmail",
-                label: "Email",
+                label: t("Email"),
                 attributes: html`type="email" autocomplete="username"`,
                 placeholder: "name@example.com",
             })}
             ${passwordField({
                 id: "regPassword",
-                label: "Password",
-                placeholder: PASSWORD_HINT,
+                label: t("Password"),
+                placeholder: t(PASSWORD_HINT),
                 below: html`
                     <div class="strength"><span id="strengthBar"></span></div>
                     <p class="form-help">${t(PASSWORD_HINT)} <span id="strengthLabel"></span></p>`,
             })}
-            ${passwordField({ id: "regPasswordConfirm", label: "Confirm Password", placeholder: "Please re-enter your password" })}
-            ${accountField({
+            ${passwordField({ id: "regPasswordConfirm", label: t("Confirm Password"), placeholder: t("Please re-enter your password") })}
+            ${textField({
                 id: "regCode",
-                label: "Verification Code",
+                label: t("Verification Code"),
                 attributes: html`maxlength="6" autocomplete="one-time-code"`,
-                placeholder: "Please enter the verification code sent to your email",
+                placeholder: t("Please enter the verification code sent to your email"),
                 beside: html`<button type="button" class="btn btn-secondary" id="sendCodeBtn" data-action="sendCode">
                     ${t("Send code")}</button>`,
                 below: html`<p class="form-help" id="codeHint" role="status"></p>`,

@@ -107,16 +107,16 @@ function appearanceSettings() {
             data-action="theme" data-theme="${key}">
             <span class="theme-option__picture theme-option__picture--${key}"></span>${t(label)}
         </button>`);
-    const accents = Object.entries(ACCENT_CHOICES).map(
-        ([key, label]) => html`<option value="${key}" ${state.accent === key ? "selected" : ""}>${t(label)}</option>`,
-    );
     return settingsCard(
         "Appearance",
         html`<div class="choice-cards form-group">${themes}</div>
-        <div class="form-group">
-            <label class="form-label" for="accentSelect">${t("Accent Color")}</label>
-            <select class="form-input settings-select" id="accentSelect" data-action="accent">${accents}</select>
-        </div>
+        ${selectField({
+            id: "accentSelect",
+            label: t("Accent Color"),
+            choices: translated(Object.entries(ACCENT_CHOICES)),
+            value: state.accent,
+            attributes: html`data-action="accent"`,
+        })}
         <div class="form-label form-label-row">${t("Interface Font")}</div>
         <div class="choice-cards" id="fontCards">${fontCards()}</div>`,
     );
@@ -187,13 +187,15 @@ async function openFontDialog() {
 }
 
 function languageSettings() {
-    const options = I18N.choices().map(
-        ([code, name]) => html`<option value="${code}" ${code === I18N.getLang() ? "selected" : ""}>${name}</option>`,
-    );
     return settingsCard(
         "Language",
-        html`<label class="form-label form-label-row" for="languageSelect">${t("System Language")}</label>
-        <select class="form-input settings-select" id="languageSelect" data-action="language">${options}</select>`,
+        selectField({
+            id: "languageSelect",
+            label: t("System Language"),
+            choices: I18N.choices(),
+            value: I18N.getLang(),
+            attributes: html`data-action="language"`,
+        }),
     );
 }
 
@@ -420,14 +422,14 @@ function openPasswordDialog() {
             <form id="passwordForm" novalidate>
                 ${passwordField({
                     id: "currentPassword",
-                    label: "Current Password",
+                    label: t("Current Password"),
                     attributes: html`autocomplete="current-password"`,
                 })}
-                ${passwordField({ id: "newPassword", label: "New Password", placeholder: PASSWORD_HINT })}
+                ${passwordField({ id: "newPassword", label: t("New Password"), placeholder: t(PASSWORD_HINT) })}
                 ${passwordField({
                     id: "repeatedPassword",
-                    label: "Confirm New Password",
-                    placeholder: "Please re-enter new password",
+                    label: t("Confirm New Password"),
+                    placeholder: t("Please re-enter new password"),
                 })}
             </form>`,
         footer: html`
@@ -435,7 +437,6 @@ function openPasswordDialog() {
             <button type="submit" form="passwordForm" class="btn btn-primary">${t("Confirm Change")}</button>`,
         closeOnOverlay: false,
     });
-    clearErrorsWhileTyping(dialog.body);
     onActions(dialog.modal, { reveal: revealPassword });
     dialog.body.querySelector("form").addEventListener("submit", (event) => {
         event.preventDefault();
