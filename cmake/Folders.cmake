@@ -16,7 +16,7 @@ if(LUMASTRA_FUZZ)
                            -Wno-maybe-uninitialized)
 endif()
 
-# lumastra_folder(subtitles CALLS base media LINKS Freetype::Freetype)
+# lumastra_folder(subtitles CALLS base media LINKS Fontconfig::Fontconfig)
 # makes the library of the folder it stands in. CALLS names exactly the folders it may include from.
 function(lumastra_folder name)
     cmake_parse_arguments(FOLDER "" "" "CALLS;LINKS" ${ARGN})

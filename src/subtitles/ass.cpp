@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "subtitles/fonts.h"
+#include "subtitles/text_layout.h"
 
 namespace {
 
@@ -70,7 +70,7 @@ std::string format_ass_style_line(std::string_view name, const std::string& font
 {
     Border border = border_of(style, layout);
     return fmt::format(
-        "Style: {},{},{},{},&H000000FF,{},{},0,0,0,0,100,100,0,0,{},{:.0f},{:.0f},{},{},{},{},1\n", name,
+        "Style: {},{},{},{},&H000000FF,{},{},0,0,0,0,100,100,0,0,{},{:.0f},{:.0f},{},{},{},{},-1\n", name,
         ass_font_name(font), whole(layout.font_size), style.primary_color, border.outline_color,
         border.back_color, border.kind, border.width, style.shadow_width, style.alignment,
         whole(layout.side_margin), whole(layout.side_margin), vertical_margin);
@@ -120,7 +120,8 @@ bool is_letter_of_an_alphabet(char32_t character)
     return character < 0x2E80 && is_alphabetic(character); // Chinese, Japanese and Korean come later
 }
 
-// Subtitles do without Chinese punctuation: a gap says the same.
+// Subtitles do without Chinese punctuation: a gap says the same. An apostrophe is drawn as "'", since Chinese
+// fonts give the other one the width of a whole character.
 std::string punctuation_to_spaces(std::string_view text)
 {
     constexpr std::u32string_view PUNCTUATION = U"，。！？、；：“”‘’（）【】《》…—";
@@ -131,29 +132,29 @@ std::string punctuation_to_spaces(std::string_view text)
         bool apostrophe = character == U'’' && at > 0 && at + 1 < characters.size() &&
                           is_letter_of_an_alphabet(characters[at - 1]) &&
                           is_letter_of_an_alphabet(characters[at + 1]);
-        if (PUNCTUATION.contains(character) && !apostrophe)
-            character = ' ';
+        if (PUNCTUATION.contains(character))
+            character = apostrophe ? U'\'' : U' ';
         if (character != ' ' || !spaced.ends_with(U' '))
             spaced += character;
     }
     return std::string(trim(to_utf8(spaced)));
 }
 
-// Puts texts into lines of one width and font.
+// Puts texts into lines of one width.
 struct TextSetter {
     double width;
     double font_size;
-    double cjk_width_ratio;
 
-    std::string operator()(std::string_view text) const
+    std::string operator()(std::string_view text, const std::string& font) const
     {
-        return wrap_subtitle_text(punctuation_to_spaces(visible_subtitle_text(text)), width, font_size,
-                                  cjk_width_ratio);
+        return wrap_subtitle_text(punctuation_to_spaces(visible_subtitle_text(text)), width,
+                                  ass_font_name(font), font_size);
     }
 };
 
-std::string escape_ass_text(std::string text)
+std::string escape_ass_text(std::string_view lines)
 {
+    std::string text = mark_direction(lines);
     for (auto [from, to] : {std::pair{"\\", "\\\\"}, {"{", "\\{"}, {"}", "\\}"}, {"\n", "\\N"}})
         text = replace_all(std::move(text), from, to);
     return text;
@@ -239,13 +240,13 @@ Result<> convert_srt_to_ass(const fs::path& srt, const fs::path& ass, VideoSize 
 {
     std::vector<SrtCue> cues = TRY(read_srt_file(srt));
     Layout layout(style, picture);
-    TextSetter set_text{std::max(picture.width - 2 * layout.side_margin, 50.0), layout.font_size,
-                        font_cjk_width_ratio(ass_font_name(style.font_family))};
+    TextSetter set_text{std::max(picture.width - 2 * layout.side_margin, 50.0), layout.font_size};
 
     std::string document = build_ass_document(
         picture, format_ass_style_line("Default", style.font_family, style, layout, layout.edge_margin));
     for (const SrtCue& cue : cues)
-        document += dialogue_line(0, cue, "Default", 0, escape_ass_text(set_text(cue.text)));
+        document +=
+            dialogue_line(0, cue, "Default", 0, escape_ass_text(set_text(cue.text, style.font_family)));
     if (Result<> written = write_file_atomic(ass, document); !written)
         return failure("Failed to write ASS file: {}", written.error());
     return {};
@@ -259,8 +260,7 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
     int font_size = whole(layout.font_size);
     int line_height = whole(font_size * 1.2);
     int gap = whole(std::max(font_size * 0.3, 5.0));
-    TextSetter set_text{std::max(picture.width - 2.0 * whole(layout.side_margin), 50.0), double(font_size),
-                        font_cjk_width_ratio(ass_font_name(style.font_family))};
+    TextSetter set_text{std::max(picture.width - 2.0 * whole(layout.side_margin), 50.0), double(font_size)};
 
     const std::string& source_font =
         style.source_font_family.empty() ? style.font_family : style.source_font_family;
@@ -276,10 +276,10 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
             const char* style;
             std::optional<std::string> text;
         };
-        Row edge{"Target", set_text(cue.text)};
+        Row edge{"Target", set_text(cue.text, style.font_family)};
         Row far{"Source", {}};
         if (const SrtCue* pair = find_source_cue(source, cue))
-            far.text = set_text(pair->text);
+            far.text = set_text(pair->text, source_font);
         if (source_at_edge)
             std::swap(edge, far);
 

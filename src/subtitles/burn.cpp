@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "media/probe.h"
 #include "settings/config.h"
+#include "subtitles/fonts.h"
 
 using std::chrono::seconds;
 
@@ -16,25 +17,15 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::services::fonts";
 constexpr seconds LEAST_TIME_LIMIT{3600};
 
-// ffmpeg runs with this folder as its font configuration. The styles' usual font comes with another system;
-// here a font of the same look stands in, else every script would be drawn in another one and another size.
+// ffmpeg runs with this folder as its font configuration.
 Result<> provide_font_configuration()
 {
     fs::path file = app_data_dir() / "fontconfig" / "fonts.conf";
-    if (path_exists(file))
+    if (read_file(file).value_or("") == FONT_CONFIGURATION)
         return {};
     std::error_code error;
     fs::create_directories(file.parent_path(), error);
-    return write_file_atomic(file, R"(<?xml version="1.0"?>
-<!DOCTYPE fontconfig SYSTEM "fonts.dtd">
-<fontconfig>
-  <include ignore_missing="yes">/etc/fonts/fonts.conf</include>
-  <alias binding="same">
-    <family>Microsoft YaHei</family>
-    <accept><family>Noto Sans CJK SC</family></accept>
-  </alias>
-</fontconfig>
-)");
+    return write_file_atomic(file, FONT_CONFIGURATION);
 }
 
 // ffmpeg takes a filter's text apart twice: into filters, then into a filter's options.

@@ -2,163 +2,190 @@
 
 #include <map>
 #include <memory>
-#include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include <fontconfig/fontconfig.h>
-#include <ft2build.h>
-#include FT_FREETYPE_H
+#include <hb-ot.h>
+#include <hb.h>
+#include <unicode/uscript.h>
 
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/released_by.h"
 #include "base/text.h"
 
+const char* const FONT_CONFIGURATION = R"(<?xml version="1.0"?>
+<!DOCTYPE fontconfig SYSTEM "fonts.dtd">
+<fontconfig>
+  <include ignore_missing="yes">/etc/fonts/fonts.conf</include>
+  <alias binding="same">
+    <family>Microsoft YaHei</family>
+    <accept><family>Noto Sans CJK SC</family></accept>
+  </alias>
+  <alias binding="strong">
+    <family>sans-serif</family>
+    <prefer><family>Noto Sans</family><family>Noto Sans Hebrew</family><family>DejaVu Sans</family></prefer>
+  </alias>
+</fontconfig>
+)";
+
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::fonts";
-constexpr std::u32string_view SAMPLE = U"你好世界测试中文对就想知道目哪个视频工具最好用吗不是来告";
 
 using Pattern = std::unique_ptr<FcPattern, ReleasedBy<FcPatternDestroy>>;
-using FontLibrary = std::unique_ptr<FT_LibraryRec_, ReleasedBy<FT_Done_FreeType>>;
-using FontFace = std::unique_ptr<FT_FaceRec_, ReleasedBy<FT_Done_Face>>;
+using Fonts = std::unique_ptr<FcFontSet, ReleasedBy<FcFontSetDestroy>>;
+using ShapingFont = std::unique_ptr<hb_font_t, ReleasedBy<hb_font_destroy>>;
+using ShapingBuffer = std::unique_ptr<hb_buffer_t, ReleasedBy<hb_buffer_destroy>>;
 
-const FcChar8* as_fontconfig(const std::string& text)
+// The same fonts as ffmpeg's; kept until the program ends.
+FcConfig* font_configuration()
 {
-    return reinterpret_cast<const FcChar8*>(text.c_str());
+    static FcConfig* const configuration = [] {
+        FcConfig* own = FcConfigCreate();
+        FcConfigParseAndLoadFromMemory(own, reinterpret_cast<const FcChar8*>(FONT_CONFIGURATION), FcFalse);
+        FcConfigBuildFonts(own);
+        return own;
+    }();
+    return configuration;
 }
 
-bool has_family(const FcPattern* font, const std::string& family)
-{
-    FcChar8* name = nullptr;
-    for (int i = 0; FcPatternGetString(font, FC_FAMILY, i, &name) == FcResultMatch; i++)
-        if (FcStrCmpIgnoreCase(name, as_fontconfig(family)) == 0)
-            return true;
-    return false;
-}
-
-// The upright face of normal weight. The system always offers some font: another family's does not count.
-Pattern find_font(const std::string& family)
+// The fonts for a family's texts, the best first; the later ones help out with characters.
+Fonts find_fonts(const std::string& family)
 {
     Pattern wanted(FcPatternCreate());
-    FcPatternAddString(wanted.get(), FC_FAMILY, as_fontconfig(family));
-    FcPatternAddInteger(wanted.get(), FC_WEIGHT, FC_WEIGHT_REGULAR);
-    FcPatternAddInteger(wanted.get(), FC_WIDTH, FC_WIDTH_NORMAL);
-    FcPatternAddInteger(wanted.get(), FC_SLANT, FC_SLANT_ROMAN);
-    FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
+    FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family.c_str()));
+    FcPatternAddBool(wanted.get(), FC_OUTLINE, FcTrue);
+    FcConfigSubstitute(font_configuration(), wanted.get(), FcMatchPattern);
     FcDefaultSubstitute(wanted.get());
     FcResult result;
-    Pattern found(FcFontMatch(nullptr, wanted.get(), &result));
-    return found && has_family(found.get(), family) ? std::move(found) : nullptr;
+    return Fonts(FcFontSort(font_configuration(), wanted.get(), FcTrue, nullptr, &result));
 }
 
-FontFace open_face(FT_Library library, const FcPattern* font)
+// A font from its file, measured in shares of the font size.
+class Face
 {
-    FcChar8* file = nullptr;
-    int index = 0;
-    FT_Face face = nullptr;
-    if (FcPatternGetString(font, FC_FILE, 0, &file) != FcResultMatch)
-        return nullptr;
-    FcPatternGetInteger(font, FC_INDEX, 0, &index);
-    return FontFace(FT_New_Face(library, reinterpret_cast<const char*>(file), index, &face) == 0 ? face
-                                                                                                 : nullptr);
-}
-
-double mean_sample_width(FT_Face face)
-{
-    double sum = 0;
-    int count = 0;
-    for (char32_t character : SAMPLE) {
-        FT_UInt glyph = FT_Get_Char_Index(face, character);
-        if (glyph == 0 || FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
-            continue;
-        if (FT_Pos advance = face->glyph->metrics.horiAdvance; advance > 0) {
-            sum += static_cast<double>(advance) / face->units_per_EM;
-            count++;
-        }
+public:
+    explicit Face(const FcPattern* font)
+    {
+        FcChar8* file = nullptr;
+        int index = 0;
+        FcPatternGetString(font, FC_FILE, 0, &file);
+        FcPatternGetInteger(font, FC_INDEX, 0, &index);
+        hb_blob_t* bytes = hb_blob_create_from_file(reinterpret_cast<const char*>(file));
+        hb_face_t* face = hb_face_create(bytes, static_cast<unsigned>(index) & 0xFFFF);
+        m_font.reset(hb_font_create(face));
+        // ASS sizes are those of a whole line, from the highest to the lowest point.
+        hb_position_t above = 0, below = 0;
+        hb_ot_metrics_get_position(m_font.get(), HB_OT_METRICS_TAG_HORIZONTAL_CLIPPING_ASCENT, &above);
+        hb_ot_metrics_get_position(m_font.get(), HB_OT_METRICS_TAG_HORIZONTAL_CLIPPING_DESCENT, &below);
+        m_line_height = above + below > 0 ? above + below : static_cast<int>(hb_face_get_upem(face));
+        hb_face_destroy(face);
+        hb_blob_destroy(bytes);
     }
-    return count > 0 ? sum / count : 1;
-}
 
-double measure_cjk_width_ratio(const std::string& family)
+    double width(std::u32string_view text) const
+    {
+        ShapingBuffer buffer(hb_buffer_create());
+        hb_buffer_add_utf32(buffer.get(), reinterpret_cast<const std::uint32_t*>(text.data()),
+                            static_cast<int>(text.size()), 0, static_cast<int>(text.size()));
+        hb_buffer_guess_segment_properties(buffer.get());
+        if (hb_buffer_get_script(buffer.get()) == HB_SCRIPT_HANGUL) // Korean blanks are wider
+            hb_buffer_set_language(buffer.get(), hb_language_from_string("ko", -1));
+        constexpr hb_feature_t NO_KERNING{HB_TAG('k', 'e', 'r', 'n'), 0, HB_FEATURE_GLOBAL_START,
+                                          HB_FEATURE_GLOBAL_END}; // as ASS documents are drawn
+        hb_shape(m_font.get(), buffer.get(), &NO_KERNING, 1);
+        unsigned count = 0;
+        const hb_glyph_position_t* glyphs = hb_buffer_get_glyph_positions(buffer.get(), &count);
+        double sum = 0;
+        for (unsigned i = 0; i < count; i++)
+            sum += glyphs[i].x_advance;
+        return sum / m_line_height;
+    }
+
+private:
+    ShapingFont m_font;
+    int m_line_height;
+};
+
+class Family
 {
-    Pattern font = find_font(family);
-    FT_Library handle = nullptr;
-    if (!font || FT_Init_FreeType(&handle) != 0)
-        return 1;
-    FontLibrary library(handle); // outlives the face
-    FontFace face = open_face(library.get(), font.get());
-    return face && face->units_per_EM > 0 ? mean_sample_width(face.get()) : 1;
-}
+public:
+    explicit Family(const std::string& name) : m_fonts(find_fonts(name))
+    {
+        m_faces.resize(m_fonts ? static_cast<std::size_t>(m_fonts->nfont) : 0);
+        FcChar8* first = nullptr;
+        if (!m_faces.empty())
+            FcPatternGetString(m_fonts->fonts[0], FC_FAMILY, 0, &first);
+        log_info(LOG, "[Fonts] '{}' is drawn with '{}'", name,
+                 first ? reinterpret_cast<const char*>(first) : "nothing");
+    }
 
-// In font sizes.
-double character_width(char32_t character, double cjk_width_ratio)
-{
-    if (character > 0x7F)
-        return cjk_width_ratio;
-    return is_white_space(character) ? 0.3 : 0.55;
-}
-
-}
-
-double font_cjk_width_ratio(const std::string& font)
-{
-    static Guarded<std::map<std::string, double>> measured;
-    if (font.empty())
-        return 1;
-    auto known = measured.read([&](const auto& ratios) {
-        auto found = ratios.find(font);
-        return found == ratios.end() ? std::optional<double>{} : found->second;
-    });
-    if (known)
-        return *known;
-    double ratio = measure_cjk_width_ratio(font);
-    measured.with([&](auto& ratios) { ratios[font] = ratio; });
-    log_info(LOG, "[Fonts] CJK width ratio for '{}': {:.3f}", font, ratio);
-    return ratio;
-}
-
-std::string wrap_subtitle_text(std::string_view text, double width, double font_size, double cjk_width_ratio)
-{
-    if (!(width > 0) || !(font_size > 0))
-        return std::string(text);
-
-    const std::u32string characters = to_code_points(text);
-    std::string wrapped;
-    std::size_t line = 0; // where the current line begins
-    double filled = 0;    // pixels of it
-    auto end_line = [&](std::size_t end) {
-        std::string piece = to_utf8(std::u32string_view(characters).substr(line, end - line));
-        if (std::string_view visible = trim(piece); !visible.empty())
-            wrapped.append(wrapped.empty() ? "" : "\n").append(visible);
-        line = end;
-        filled = 0;
-    };
-    auto width_at = [&](std::size_t at) {
-        return character_width(characters[at], cjk_width_ratio) * font_size;
-    };
-
-    for (std::size_t word = 0, end = 0; word < characters.size(); word = end) {
-        double length = 0;
-        do
-            length += width_at(end);
-        while (!is_white_space(characters[end++]) && end < characters.size());
-
-        if (filled + length > width)
-            end_line(word);
-        if (length <= width) {
-            filled += length;
-        } else { // too long for any line
-            for (std::size_t at = word; at < end; at++) {
-                if (filled + width_at(at) > width && at > line)
-                    end_line(at);
-                filled += width_at(at);
+    double width(std::string_view text)
+    {
+        const std::u32string characters = to_code_points(text);
+        double sum = 0;
+        for (std::size_t begin = 0, end = 0; begin < characters.size(); begin = end) {
+            std::size_t font = font_of(characters[begin]);
+            UScriptCode script = script_of(characters[begin]);
+            for (end = begin + 1; end < characters.size(); end++) {
+                UScriptCode next = script_of(characters[end]);
+                if (script <= USCRIPT_INHERITED)
+                    script = next;
+                if (font_of(characters[end]) != font || (next > USCRIPT_INHERITED && next != script))
+                    break;
             }
-            end_line(end);
+            if (font < m_faces.size())
+                sum += face(font).width(std::u32string_view(characters).substr(begin, end - begin));
         }
-        if (characters[end - 1] == '\n')
-            end_line(end);
+        return sum;
     }
-    end_line(characters.size());
-    return wrapped.empty() ? std::string(text) : wrapped;
+
+private:
+    // USCRIPT_COMMON and USCRIPT_INHERITED, the smallest values, go with any script.
+    static UScriptCode script_of(char32_t character)
+    {
+        UErrorCode error = U_ZERO_ERROR;
+        return uscript_getScript(static_cast<UChar32>(character), &error);
+    }
+
+    // The first that has the character; the very first when none has it, which then shows a box.
+    std::size_t font_of(char32_t character)
+    {
+        auto [known, is_new] = m_font_of.try_emplace(character, 0);
+        for (std::size_t i = 0; is_new && i < m_faces.size(); i++) {
+            FcCharSet* characters = nullptr;
+            if (FcPatternGetCharSet(m_fonts->fonts[i], FC_CHARSET, 0, &characters) == FcResultMatch &&
+                FcCharSetHasChar(characters, character)) {
+                known->second = i;
+                break;
+            }
+        }
+        return known->second;
+    }
+
+    const Face& face(std::size_t font)
+    {
+        if (!m_faces[font])
+            m_faces[font] = std::make_unique<Face>(m_fonts->fonts[font]);
+        return *m_faces[font];
+    }
+
+    Fonts m_fonts;
+    std::vector<std::unique_ptr<Face>> m_faces; // opened when a text needs them
+    std::unordered_map<char32_t, std::size_t> m_font_of;
+};
+
+}
+
+double subtitle_text_width(std::string_view text, const std::string& font, double font_size)
+{
+    static Guarded<std::map<std::string, Family>> families;
+    return font_size * families.with([&](auto& known) {
+        auto family = known.find(font);
+        if (family == known.end())
+            family = known.emplace(font, Family(font)).first;
+        return family->second.width(text);
+    });
 }

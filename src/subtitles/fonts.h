@@ -1,12 +1,13 @@
-// How wide subtitles get, so that they are broken into lines that fit the picture.
+// The fonts that subtitles are drawn with, and how wide a text gets in them.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// How wide Chinese characters are in a font, as a share of the font's size. 1 when the font is not installed
-// or has none. Measured once for each font; any thread may ask.
-double font_cjk_width_ratio(const std::string& font);
+// For ffmpeg, as the text of a fonts.conf. The styles' usual font comes with another system: here a font of
+// the same look stands in, and scripts that it lacks get fonts that go with it.
+extern const char* const FONT_CONFIGURATION;
 
-// Breaks a text into lines of at most `width` pixels, at white space where it can. Its own line breaks stay.
-std::string wrap_subtitle_text(std::string_view text, double width, double font_size, double cjk_width_ratio);
+// In pixels, as ffmpeg draws it in one line, with other fonts for the characters that `font` lacks.
+// `font_size` is that of the ASS style. Any thread may ask.
+double subtitle_text_width(std::string_view text, const std::string& font, double font_size);

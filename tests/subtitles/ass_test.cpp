@@ -4,7 +4,6 @@
 
 #include "base/files.h"
 #include "base/text.h"
-#include "subtitles/fonts.h"
 #include "support/temporary_folder.h"
 
 using namespace std::chrono_literals;
@@ -70,10 +69,10 @@ TEST_CASE("One language")
     CHECK(lines_beginning("Style: ", folder / "a.ass") ==
           std::vector<std::string>{
               "Default,Microsoft YaHei,32,&H00FFFFFF,&H000000FF,&H80000000,&H00000000,0,0,0,0,100,"
-              "100,0,0,1,6,0,2,288,288,25,1"});
+              "100,0,0,1,6,0,2,288,288,25,-1"});
     CHECK(lines_beginning("Dialogue: ", folder / "a.ass") ==
           std::vector<std::string>{"0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\\d e",
-                                   "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It’s"});
+                                   "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It's"});
 
     CHECK(convert_srt_to_ass(folder / "none.srt", folder / "b.ass", {})
               .error()
@@ -94,12 +93,12 @@ TEST_CASE("The look follows the picture and the background")
             style; // behind the text colours: size, colours, border, outline, shadow, place and margins
     };
     for (auto [wishes, picture, expected] : {
-             Case{R"({"bg_color": "none"})", {1280, 720}, "21 &H00000000 &H00000000 1,1,0,2,192,192,16,1"},
-             Case{R"({"bg_color": "black"})", {1080, 1920}, "56 &H00000000 &H00000000 3,4,0,2,81,81,44,1"},
+             Case{R"({"bg_color": "none"})", {1280, 720}, "21 &H00000000 &H00000000 1,1,0,2,192,192,16,-1"},
+             Case{R"({"bg_color": "black"})", {1080, 1920}, "56 &H00000000 &H00000000 3,4,0,2,81,81,44,-1"},
              Case{R"({"back_color": "black", "subtitle_position": "top"})",
                   {1920, 1080},
-                  "32 black black 3,2,0,8,288,288,54,1"},
-             Case{R"({"font_size": -5})", {1280, 720}, "12 &H80000000 &H00000000 1,2,0,2,192,192,9,1"},
+                  "32 black black 3,2,0,8,288,288,54,-1"},
+             Case{R"({"font_size": -5})", {1280, 720}, "12 &H80000000 &H00000000 1,2,0,2,192,192,9,-1"},
          }) {
         CAPTURE(wishes);
         REQUIRE(convert_srt_to_ass(folder / "a.srt", folder / "a.ass", picture, style_from(wishes)));
@@ -125,42 +124,11 @@ TEST_CASE("Two languages keep clear of each other")
                                    "1,0:00:01.00,0:00:02.00,Source,,0,0,110,,one",
                                    "0,0:00:50.00,0:00:51.00,Target,,0,0,25,,drei",
                                    "1,0:00:50.00,0:00:51.00,Source,,0,0,72,,two"});
-    CHECK(lines_beginning("Style: Source", folder / "a.ass").at(0).ends_with(",288,288,110,1"));
+    CHECK(lines_beginning("Style: Source", folder / "a.ass").at(0).ends_with(",288,288,110,-1"));
     CHECK(dialogue(LanguageOrder::TargetTop, 2)[0] == "0,0:00:01.00,0:00:02.00,Source,,0,0,25,,one");
     CHECK(dialogue(LanguageOrder::SourceTop, 8)[0] == "0,0:00:01.00,0:00:02.00,Source,,0,0,54,,one");
     CHECK(dialogue(LanguageOrder::TargetTop, 8)[0] == "0,0:00:01.00,0:00:02.00,Target,,0,0,54,,eins\\Nzwei");
 
     source.clear();
     CHECK(dialogue(LanguageOrder::TargetTop, 2)[0] == "1,0:00:01.00,0:00:02.00,Target,,0,0,72,,eins\\Nzwei");
-}
-
-TEST_CASE("Lines fit the width")
-{
-    struct Case {
-        const char* text;
-        double width, font_size;
-        const char* wrapped;
-    };
-    for (auto [text, width, font_size, wrapped] : {
-             Case{"你好世界", 100, 50, "你好\n世界"},
-             Case{"aaaa bbbb", 80, 20, "aaaa\nbbbb"},
-             Case{"aaaa bbbb", 100, 20, "aaaa bbbb"},
-             Case{"aa bbbbbbbb cc", 45, 20, "aa\nbbbb\nbbbb\ncc"},
-             Case{"你好", 10, 50, "你\n好"},               // no character fits, each gets a line
-             Case{"aa aa\nbb bb", 60, 20, "aa aa\nbb bb"}, // a break of its own begins the next line anew
-             Case{"a\n b", 0, 20, "a\n b"},
-             Case{"   ", 50, 20, "   "},
-             Case{"", 50, 20, ""},
-         }) {
-        CAPTURE(text);
-        CHECK(wrap_subtitle_text(text, width, font_size, 1) == wrapped);
-    }
-}
-
-TEST_CASE("Only the font that was asked for is measured")
-{
-    CHECK(font_cjk_width_ratio("") == 1);
-    CHECK(font_cjk_width_ratio("No such font") == 1); // the system offers another one
-    CHECK(font_cjk_width_ratio("Noto Sans Mono CJK SC") == 1);
-    CHECK(font_cjk_width_ratio("DejaVu Sans") == 1); // has no Chinese
 }

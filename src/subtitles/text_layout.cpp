@@ -1,0 +1,109 @@
+#include "subtitles/text_layout.h"
+
+#include <memory>
+#include <vector>
+
+#include <unicode/brkiter.h>
+#include <unicode/uchar.h>
+
+#include "base/text.h"
+#include "subtitles/fonts.h"
+
+namespace {
+
+using Breaks = std::unique_ptr<icu::BreakIterator>;
+
+// The text cut wherever `breaks` allows; nothing is lost.
+std::vector<std::string> cut(std::string_view text, icu::BreakIterator& breaks)
+{
+    const auto units =
+        icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())));
+    breaks.setText(units);
+    std::vector<std::string> pieces;
+    for (std::int32_t from = breaks.first(), to = breaks.next(); to != icu::BreakIterator::DONE;
+         from = to, to = breaks.next())
+        units.tempSubStringBetween(from, to).toUTF8String(pieces.emplace_back());
+    return pieces;
+}
+
+bool is_hangul(char32_t character)
+{
+    return character >= U'\uAC00' && character <= U'\uD7A3';
+}
+
+// What must stay on one line. Korean is broken at its blanks, though its syllables could stand alone.
+std::vector<std::string> unbreakable_pieces(std::string_view text, icu::BreakIterator& line_breaks)
+{
+    std::vector<std::string> pieces;
+    bool after_hangul = false;
+    for (std::string& piece : cut(text, line_breaks)) {
+        std::u32string characters = to_code_points(piece);
+        if (after_hangul && is_hangul(characters.front()))
+            pieces.back() += piece;
+        else
+            pieces.push_back(std::move(piece));
+        after_hangul = is_hangul(characters.back());
+    }
+    return pieces;
+}
+
+}
+
+std::string wrap_subtitle_text(std::string_view text, double width, const std::string& font, double font_size)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    const Breaks lines(icu::BreakIterator::createLineInstance(icu::Locale::getRoot(), error));
+    const Breaks letters(icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), error));
+    if (!(width > 0) || !(font_size > 0) || U_FAILURE(error))
+        return std::string(text);
+
+    std::string wrapped, line;
+    double filled = 0; // pixels of the line, with the blank at its end
+    auto end_line = [&] {
+        if (std::string_view visible = trim(line); !visible.empty())
+            wrapped.append(wrapped.empty() ? "" : "\n").append(visible);
+        line.clear();
+        filled = 0;
+    };
+    auto width_of = [&](std::string_view piece) { return subtitle_text_width(piece, font, font_size); };
+    auto add = [&](std::string_view piece, double visible_width) {
+        if (filled + visible_width > width)
+            end_line();
+        line += piece;
+        filled += width_of(piece);
+    };
+
+    for (const std::string& piece : unbreakable_pieces(text, *lines)) {
+        double visible_width = width_of(trim_end(piece));
+        if (visible_width <= width) {
+            add(piece, visible_width);
+        } else { // too long for any line
+            end_line();
+            for (const std::string& letter : cut(piece, *letters))
+                add(letter, width_of(trim_end(letter)));
+        }
+        if (piece.ends_with('\n'))
+            end_line();
+    }
+    end_line();
+    return wrapped.empty() ? std::string(text) : wrapped;
+}
+
+std::string mark_direction(std::string_view lines)
+{
+    int to_left = 0, to_right = 0; // words, so that a long name does not outweigh the sentence around it
+    UCharDirection word = U_OTHER_NEUTRAL;
+    for (char32_t character : to_code_points(lines)) {
+        UCharDirection direction = u_charDirection(static_cast<UChar32>(character));
+        if (is_white_space(character))
+            word = U_OTHER_NEUTRAL;
+        if (word != U_OTHER_NEUTRAL || !is_alphabetic(character))
+            continue;
+        word = direction;
+        (direction == U_LEFT_TO_RIGHT ? to_right : to_left)++;
+    }
+    if (to_left == 0)
+        return std::string(lines);
+    std::string mark = to_left > to_right ? "\u200F" : "\u200E";
+    return mark + replace_all(std::string(lines), "\n", "\n" + mark);
+}

@@ -1,0 +1,41 @@
+#include "subtitles/text_layout.h"
+
+#include <doctest/doctest.h>
+
+#include "subtitles/fonts.h"
+
+TEST_CASE("Lines are broken where the language allows")
+{
+    const std::string font = "DejaVu Sans Mono"; // each letter is as wide as another
+    const double letter = subtitle_text_width("a", font, 20);
+    struct Case {
+        const char* text;
+        double letters; // fit into a line
+        const char* wrapped;
+    };
+    for (auto [text, letters, wrapped] : {
+             Case{"aaaa bbbb", 8.5, "aaaa\nbbbb"},
+             Case{"aaaa bbbb", 9.5, "aaaa bbbb"},
+             Case{"Съешь ещё булок", 10, "Съешь ещё\nбулок"}, // no wider than Latin
+             Case{"aa bbbbbbbb cc", 4.5, "aa\nbbbb\nbbbb\ncc"},
+             Case{"e\u0301e\u0301e\u0301", 2.5, "e\u0301e\u0301\ne\u0301"}, // never between letter and accent
+             Case{"aa aa\nbb bb", 9, "aa aa\nbb bb"}, // a break of its own begins the next line anew
+             Case{"ab", 0.5, "a\nb"},                 // no letter fits, each gets a line
+             Case{"a\n b", 0, "a\n b"},
+             Case{"   ", 3, "   "},
+             Case{"", 3, ""},
+             Case{"你好世界你好世界", 6, "你好世界\n你好世界"},
+             Case{"สวัสดีชาวโลก", 4.5, "สวัสดี\nชาวโลก"}, // between words, which have no blank
+             Case{"안녕하세요 여러분", 9, "안녕하세요\n여러분"},
+         }) {
+        CAPTURE(text);
+        CHECK(wrap_subtitle_text(text, letters * letter, font, 20) == wrapped);
+    }
+}
+
+TEST_CASE("Each line reads in the direction of the whole text")
+{
+    CHECK(mark_direction("YouTube and 42") == "YouTube and 42");
+    CHECK(mark_direction("YouTube هو\nموقع") == "\u200FYouTube هو\n\u200Fموقع");
+    CHECK(mark_direction("שלום means peace") == "\u200Eשלום means peace");
+}
