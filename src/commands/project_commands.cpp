@@ -1,3 +1,4 @@
+#include "base/error_text.h"
 #include "base/log.h"
 #include "base/tasks.h"
 #include "commands/tables.h"
@@ -6,6 +7,7 @@
 #include "projects/project_view.h"
 #include "projects/thumbnail.h"
 #include "shell/window_shell.h"
+#include "speakers/speaker.h"
 
 namespace {
 
@@ -55,6 +57,14 @@ Result<> set_project_status(const std::string& id, std::int32_t status)
     return update_project_status(id, known ? ProjectStatus{status} : ProjectStatus::NotCreated);
 }
 
+Result<std::optional<SpeakerAnalysis>> get_speaker_analysis(const std::string& id)
+{
+    std::optional<fs::path> folder = project_dir_by_id(id);
+    if (!folder)
+        return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found");
+    return load_speaker_analysis(*folder);
+}
+
 }
 
 std::vector<Command> project_commands()
@@ -83,5 +93,6 @@ std::vector<Command> project_commands()
                     call.shell.allow_file(picture);
                     return picture;
                 }),
+        command("get_speaker_analysis", Runs::Task, {"projectId"}, get_speaker_analysis),
     };
 }

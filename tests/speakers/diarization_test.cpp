@@ -18,10 +18,7 @@ constexpr const char* OTHER_TEXT =
 class Studio
 {
 public:
-    Studio()
-    {
-        run({"/usr/bin/python3", SOURCE_FOLDER "/tests/speakers/make_speaker_models.py", m_folder.path()});
-    }
+    Studio() { make_model("speakers/make_speaker_models.py", {m_folder.path()}); }
 
     Scene play(const std::vector<Actor>& actors)
     {

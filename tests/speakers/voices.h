@@ -4,18 +4,9 @@
 #include <string>
 #include <vector>
 
-#include <doctest/doctest.h>
-
-#include "base/files.h"
-#include "base/process.h"
 #include "media/wav.h"
 #include "speakers/speaker.h"
-
-inline void run(std::vector<std::string> arguments)
-{
-    ProcessResult result = run_process({.arguments = std::move(arguments)}).value();
-    REQUIRE_MESSAGE(result.exit_code == 0, result.errors);
-}
+#include "speech/fixtures.h"
 
 enum class Actor { Man, Woman, Child }; // far enough apart in pitch for the tiny models
 
@@ -26,7 +17,7 @@ inline std::vector<float> speak(Actor actor, const std::string& text, const fs::
         run({"espeak-ng", "-v", "en+f4", "-p", "99", "-w", spoken, text});
     else
         run({"flite", "-voice", actor == Actor::Man ? "rms" : "slt", "-o", spoken, "-t", text});
-    run({"ffmpeg", "-v", "error", "-y", "-i", spoken, "-ar", "16000", "-ac", "1", file});
+    ffmpeg({"-i", spoken, "-ar", "16000", "-ac", "1", file});
     const WavReader wav = WavReader::open(file).value();
     std::vector<float> samples = wav.read_mono(0, wav.frames()).value();
     auto is_loud = [](float sample) { return std::abs(sample) > 0.01F; };
