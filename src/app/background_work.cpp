@@ -10,6 +10,7 @@
 #include "models/native_lib_setup.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/step_marks.h"
+#include "voices/system_roles.h"
 
 void start_background_work(WindowShell& shell, const std::filesystem::path& program)
 {
@@ -23,10 +24,12 @@ void start_background_work(WindowShell& shell, const std::filesystem::path& prog
         {"pipeline-events", forward_pipeline_events},
         {"cuda-setup", setup_cuda_runtime},
         {"announcement", check_announcement_at_start},
+        {"roles-syncer", [](std::stop_token stop) { sync_system_role_index(std::move(stop)); }},
         {"config-bridge", [](std::stop_token) { write_config_bridge(); }},
         {"desktop-entry", [program](std::stop_token) { register_desktop_entry(program); }},
         {"recovery", [](std::stop_token) { recover_stale_projects(pipeline_runs()); }},
     };
+    set_sample_sync_status("pending");
     for (Work& work : all)
         background_tasks().spawn(work.name, std::move(work.body));
 }

@@ -4,6 +4,7 @@
 #include "records/error_report.h"
 #include "records/feedback.h"
 #include "records/glossary.h"
+#include "voices/cloud_voices.h"
 #include "voices/system_roles.h"
 
 namespace {
@@ -59,6 +60,13 @@ std::vector<Command> record_commands()
                 }),
         command("get_sample_sync_status", Runs::Inline, {}, get_sample_sync_status),
         command("get_system_roles", Runs::Inline, {}, get_system_roles),
+        command("download_system_role_audio", Runs::Task, {"lang", "id"},
+                [](const std::string& language, const std::string& id) -> Result<JsonRecord> {
+                    std::filesystem::path file = TRY(fetch_role_audio(language, id));
+                    return JsonRecord{{"local_path", file.string()}};
+                }),
+        command("bytedance_voices", Runs::Task, {"authToken"}, bytedance_voices),
+        command("bytedance_preview", Runs::Task, {"authToken", "speaker", "language"}, bytedance_preview),
 
         command("submit_feedback", Runs::Inline, {"data"}, submit_feedback),
         command("list_feedbacks", Runs::Inline,

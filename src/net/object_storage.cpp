@@ -96,8 +96,8 @@ HttpRequest S3Client::request(std::string method, std::string_view key, SystemTi
                 {"x-amz-date", time}, {"x-amz-content-sha256", no_body}, {"Authorization", authorization}}};
 }
 
-Result<std::string> S3Client::read_object(std::string_view key, S3Failure* why,
-                                          std::uint64_t most_bytes) const
+Result<std::string> S3Client::read_object(std::string_view key, S3Failure* why, std::uint64_t most_bytes,
+                                          std::stop_token stop) const
 {
     S3Failure ignored;
     S3Failure& kind = why ? *why : ignored;
@@ -108,6 +108,7 @@ Result<std::string> S3Client::read_object(std::string_view key, S3Failure* why,
     bool replied = false;
     std::string body;
     HttpRequest get = request("GET", key);
+    get.stop = std::move(stop);
     get.on_reply = [&](const HttpResponse&) { return replied = true; };
     get.on_data = [&](std::string_view piece) {
         body.append(piece);

@@ -36,9 +36,9 @@ public:
     const HttpClient& http() const { return m_http; }
 
     // The whole object in memory. A transfer may take long but not stall.
-    Result<std::string>
-    read_object(std::string_view key, S3Failure* why = nullptr,
-                std::uint64_t most_bytes = std::numeric_limits<std::uint64_t>::max()) const;
+    Result<std::string> read_object(std::string_view key, S3Failure* why = nullptr,
+                                    std::uint64_t most_bytes = std::numeric_limits<std::uint64_t>::max(),
+                                    std::stop_token stop = {}) const;
 
 private:
     S3Settings m_settings;

@@ -25,6 +25,11 @@ Result<Json> read_rows(const fs::path& file)
 
 }
 
+fs::path clip_path(const fs::path& folder, int cue)
+{
+    return folder / fmt::format("clip_{:04}.wav", cue);
+}
+
 double round2(double seconds)
 {
     return std::round(seconds * 100) / 100;

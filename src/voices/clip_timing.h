@@ -29,7 +29,8 @@ struct ClipTiming {
     std::optional<std::string> wsola; // how it was stretched: "pace", "pace_capped", "none"
 };
 
-double round2(double seconds); // to hundredths
+std::filesystem::path clip_path(const std::filesystem::path& folder, int cue); // "clip_0007.wav"
+double round2(double seconds);                                                 // to hundredths
 
 Json serialize_clip_timing(const ClipTiming& clip);
 

@@ -106,7 +106,7 @@ struct EngineRules {
     std::string_view joining_text = "Concatenating audio clips...";
     std::string_view done_text = "Audio ready";
 
-    // Gets the cue without line breaks and "<i>".
+    // Gets the cue as it is read: one line, without tags.
     std::string (*prepare_text)(std::string_view text, std::string_view language) = nullptr;
     Verdict (*judge)(const Attempt& attempt) = nullptr;
     Result<std::unique_ptr<SpeechModel>> (*load)(const std::filesystem::path& model_folder) = nullptr;

@@ -3,7 +3,6 @@
 #include <set>
 
 #include "base/files.h"
-#include "base/guarded.h"
 #include "base/log.h"
 #include "settings/config.h"
 #include "voices/system_roles.h"
@@ -12,15 +11,34 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::system_roles";
 
-constexpr const char* ROLE_LANGUAGES[] = {"zh", "en", "ja", "ko", "de", "fr", "es", "it", "pt", "ru"};
 constexpr const char* CATEGORY_ORDER[] = {"person",    "animal", "news",          "business",
                                           "education", "story",  "entertainment", "narration"};
 
-struct SystemRole {
-    std::string id, name, category, category_id, gender, file;
-    double duration = 0, quality_score = 0;
-    std::string text;
-};
+// What all languages must agree on.
+std::multiset<std::array<std::string, 3>> role_keys(const std::vector<SystemRole>& roles)
+{
+    std::multiset<std::array<std::string, 3>> keys;
+    for (const SystemRole& role : roles)
+        keys.insert({role.id, role.category_id, role.gender});
+    return keys;
+}
+
+using CategoryNames = std::map<std::string, std::map<std::string, std::string>>; // by category and language
+
+JsonRecord categories_in_order(CategoryNames names)
+{
+    JsonRecord categories = JsonRecord::array();
+    auto add = [&](const auto& category) {
+        categories.push_back({{"id", category.first}, {"names", category.second}});
+    };
+    for (const char* id : CATEGORY_ORDER)
+        if (auto category = names.extract(id))
+            add(std::pair(category.key(), category.mapped()));
+    std::ranges::for_each(names, add);
+    return categories;
+}
+
+}
 
 void to_json(JsonRecord& json, const SystemRole& role)
 {
@@ -53,14 +71,14 @@ Result<> from_json_strict(const Json& value, SystemRole& out)
     return {};
 }
 
-fs::path role_folder()
+fs::path system_roles_dir()
 {
     return get_config_string("system_roles");
 }
 
 std::vector<SystemRole> load_role_metadata(const std::string& language)
 {
-    fs::path file = role_folder() / language / "metadata.json";
+    fs::path file = system_roles_dir() / language / "metadata.json";
     Result<std::string> text = read_file(file);
     if (!text) {
         log_info(LOG, "[SystemRoles] No metadata for lang={} ({})", language, file.string());
@@ -77,48 +95,14 @@ std::vector<SystemRole> load_role_metadata(const std::string& language)
     return roles.value_or(std::vector<SystemRole>());
 }
 
-// What all languages must agree on.
-std::multiset<std::array<std::string, 3>> role_keys(const std::vector<SystemRole>& roles)
-{
-    std::multiset<std::array<std::string, 3>> keys;
-    for (const SystemRole& role : roles)
-        keys.insert({role.id, role.category_id, role.gender});
-    return keys;
-}
-
-using CategoryNames = std::map<std::string, std::map<std::string, std::string>>; // by category and language
-
-JsonRecord categories_in_order(CategoryNames names)
-{
-    JsonRecord categories = JsonRecord::array();
-    auto add = [&](const auto& category) {
-        categories.push_back({{"id", category.first}, {"names", category.second}});
-    };
-    for (const char* id : CATEGORY_ORDER)
-        if (auto category = names.extract(id))
-            add(std::pair(category.key(), category.mapped()));
-    std::ranges::for_each(names, add);
-    return categories;
-}
-
-Guarded<std::string> sync_status;
-
-constexpr std::pair<std::string_view, const char*> SYNC_MESSAGES[] = {
-    {"done", "Role data sync completed"},
-    {"syncing", "Syncing role data..."},
-    {"failed", "Role data sync failed"},
-};
-
-}
-
 JsonRecord get_system_roles()
 {
-    const Json manifest = read_json_file(role_folder() / "manifest.json").value_or(Json());
+    const Json manifest = read_json_file(system_roles_dir() / "manifest.json").value_or(Json());
     JsonRecord roles = JsonRecord::object();
     CategoryNames names;
     std::string first_language;
     std::multiset<std::array<std::string, 3>> first_keys;
-    for (const std::string language : ROLE_LANGUAGES) {
+    for (const std::string language : ROLE_AUDIO_LANGUAGES) {
         std::vector<SystemRole> found = load_role_metadata(language);
         if (found.empty())
             continue;
@@ -140,23 +124,10 @@ JsonRecord get_system_roles()
     JsonRecord categories = categories_in_order(std::move(names));
     log_info(LOG, "[SystemRoles] get_system_roles: {} role set(s), {} categor(ies)", roles.size(),
              categories.size());
-    return {{"role_langs", ROLE_LANGUAGES},
+    return {{"role_langs", ROLE_AUDIO_LANGUAGES},
             {"lang_labels", member_or(manifest, "lang_labels", Json::object())},
             {"aliases", member_or(manifest, "aliases", Json::object())},
             {"count", member_or(manifest, "count", Json(0))},
             {"categories", categories},
             {"roles", roles}};
-}
-
-void set_sample_sync_status(std::string status)
-{
-    sync_status.set(std::move(status));
-}
-
-JsonRecord get_sample_sync_status()
-{
-    std::string status = sync_status.copy();
-    auto known = std::ranges::find(SYNC_MESSAGES, status, &std::pair<std::string_view, const char*>::first);
-    return {{"status", status},
-            {"message", known == std::end(SYNC_MESSAGES) ? "Waiting for sync..." : known->second}};
 }

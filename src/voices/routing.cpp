@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "voices/moss/moss.h"
 
 namespace {
 
@@ -10,13 +11,16 @@ constexpr std::string_view CLOUD_LANGUAGES[] = {"zh", "en"};
 constexpr std::string_view QWEN3_LANGUAGES[] = {"zh", "ja", "ko", "de", "fr", "pt", "es", "it"};
 constexpr std::string_view CHATTERBOX_LANGUAGES[] = {"ar", "pl", "da", "sv", "el", "tr", "en", "ru"};
 
-// From the best to the one that speaks everything.
+constexpr std::string_view QWEN3_MODELS[] = {"Qwen3-TTS-ONNX"};
+constexpr std::string_view CHATTERBOX_MODELS[] = {"Chatterbox-Multilingual-ONNX"};
+constexpr std::string_view MOSS_MODELS[] = {"MOSS-TTS-Nano-100M-ONNX", "MOSS-Audio-Tokenizer-Nano-ONNX"};
+
 constexpr SpeechRoute ROUTES[] = {
-    {"professional", "", "", CLOUD_LANGUAGES},
-    {"quality", "Qwen3-TTS-ONNX", "Quality mode - Qwen3-TTS ONNX (CPU/GPU)", QWEN3_LANGUAGES},
-    {"quality", "Chatterbox-Multilingual-ONNX", "Quality mode - Chatterbox Multilingual (gap languages, CPU)",
-     CHATTERBOX_LANGUAGES},
-    {"fast", "MOSS-TTS-Nano-100M-ONNX", "CPU inference (FP32)", {}},
+    {"professional", "", {}, CLOUD_LANGUAGES, nullptr},
+    {"quality", "Quality mode - Qwen3-TTS ONNX (CPU/GPU)", QWEN3_MODELS, QWEN3_LANGUAGES, nullptr},
+    {"quality", "Quality mode - Chatterbox Multilingual (gap languages, CPU)", CHATTERBOX_MODELS,
+     CHATTERBOX_LANGUAGES, nullptr, true},
+    {"fast", "CPU inference (FP32)", MOSS_MODELS, {}, &MOSS_ENGINE},
 };
 
 }
@@ -31,8 +35,13 @@ const SpeechRoute& choose_speech_route(std::string_view tts_model, std::string_v
     const std::string base = base_language(language);
     const SpeechRoute* route = std::ranges::find(ROUTES, tts_model, &SpeechRoute::tier);
     if (route == std::end(ROUTES)) // an unknown tier is the fast one
-        return ROUTES[std::size(ROUTES) - 1];
+        return speech_routes().back();
     while (!route->languages.empty() && std::ranges::find(route->languages, base) == route->languages.end())
         ++route;
     return *route;
+}
+
+std::span<const SpeechRoute> speech_routes()
+{
+    return ROUTES;
 }

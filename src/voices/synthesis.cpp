@@ -148,7 +148,7 @@ private:
     {
         const double onset = lookup_onset(m_onsets, cue.index);
         const double window = seconds(cue.end) - seconds(cue.start) - onset;
-        if (!can_be_spoken(cue.text)) {
+        if (!can_be_spoken(visible_subtitle_text(cue.text))) {
             drop(cue, "empty text");
             return {};
         }
@@ -157,9 +157,7 @@ private:
                                   onset));
             return {};
         }
-        std::string text = replace_all(cue.text, "\n", " ");
-        for (const char* tag : {"<i>", "</i>"})
-            text = replace_all(std::move(text), tag, "");
+        const std::string text = replace_all(visible_subtitle_text(cue.text), "\n", " ");
         const std::string_view written = trim(text);
         const std::string prepared = m_rules.prepare_text(written, m_request.language);
         if (std::optional<std::string> reason = too_long(written, prepared)) {
@@ -217,7 +215,7 @@ private:
         const auto lead = saturate<std::size_t>(std::floor(onset * m_rate));
         std::vector<std::int16_t> samples = clip_samples(spoken.samples, lead, m_rules.dithered);
         ClipTiming clip{.index = cue.index,
-                        .path = m_clip_folder / fmt::format("clip_{:04}.wav", cue.index),
+                        .path = clip_path(m_clip_folder, cue.index),
                         .start = seconds(cue.start),
                         .end = seconds(cue.end),
                         .onset = onset,

@@ -2,6 +2,15 @@
 
 #include <algorithm>
 
+SynthesisProgress speaker_progress(SynthesisProgress whole, int speaker, int speaker_count)
+{
+    if (!whole)
+        return {};
+    return [=](int percent, std::string_view text) {
+        whole((speaker * 100 + percent) / std::max(speaker_count, 1), text);
+    };
+}
+
 JsonRecord to_json(const DroppedCue& cue)
 {
     return {{"index", cue.index}, {"reason", cue.reason}};

@@ -14,6 +14,9 @@
 // Percent from 0 to 100 and a text for the user. Called on the thread that speaks.
 using SynthesisProgress = std::function<void(int percent, std::string_view text)>;
 
+// For one of several speakers who speak one after the other: reports their progress as part of the whole.
+SynthesisProgress speaker_progress(SynthesisProgress whole, int speaker, int speaker_count);
+
 // A cue that has no sound, or not all of it.
 struct DroppedCue {
     int index = 0; // its place in the subtitle file, from 1

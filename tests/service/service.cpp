@@ -1,5 +1,7 @@
 #include "service/service.h"
 
+#include <cmath>
+#include <numbers>
 #include <thread>
 
 #include <httplib.h>
@@ -168,6 +170,8 @@ void Service::route(Server& server, const char* method, const char* pattern, Log
         response.status = reply.status;
         if (!reply.location.empty())
             response.set_redirect(reply.location);
+        else if (!reply.audio.empty())
+            response.set_content(reply.audio, "audio/mpeg");
         else if (!reply.event_stream.empty())
             response.set_content(reply.event_stream, "text/event-stream");
         else
@@ -190,6 +194,7 @@ void Service::add_routes(Server& server)
     add_account_routes(server);
     add_task_routes(server);
     add_project_routes(server);
+    add_voice_routes(server);
     route(server, "POST", "client-log", Login::NotNeeded, [](const ReceivedRequest&, const std::string&) {
         return Reply{.body = {{"success", true}}};
     });
@@ -198,6 +203,51 @@ void Service::add_routes(Server& server)
         response.set_content(json_text(control(parse_json(http.body).value_or(Json())).body),
                              "application/json");
     });
+}
+
+// Speech
+
+namespace {
+
+// 80 ms for each character, as a WAV file.
+std::string spoken(std::string_view text)
+{
+    constexpr std::uint32_t RATE = 24000;
+    std::string data;
+    for (std::uint32_t i = 0; i < text.size() * RATE * 8 / 100; ++i) {
+        auto sample = static_cast<std::int16_t>(12000 * std::sin(i * 2 * std::numbers::pi * 300 / RATE));
+        data.append(reinterpret_cast<const char*>(&sample), sizeof sample);
+    }
+    auto number = [](std::uint32_t value) {
+        return std::string(reinterpret_cast<const char*>(&value), sizeof value);
+    };
+    const std::string one_channel_16_bits("\1\0\1\0", 4), frame("\2\0\20\0", 4);
+    return "RIFF" + number(static_cast<std::uint32_t>(data.size()) + 36) + "WAVEfmt " + number(16) +
+           one_channel_16_bits + number(RATE) + number(RATE * 2) + frame + "data" +
+           number(static_cast<std::uint32_t>(data.size())) + data;
+}
+
+}
+
+void Service::add_voice_routes(Server& server)
+{
+    route(server, "POST", "tts/professional", Login::Needed,
+          [](const ReceivedRequest& request, const std::string&) {
+              return Reply{.audio = spoken(member_or(request.json(), "text", ""))};
+          });
+    route(
+        server, "GET", "tts/bytedance-voices", Login::Needed, [](const ReceivedRequest&, const std::string&) {
+            Json voices = Json::array();
+            for (auto [id, name, gender, language] : {std::array{"zh_lin", "Lin", "female", "zh"},
+                                                      {"zh_chen", "Chen", "male", "zh"},
+                                                      {"en_grace", "Grace", "female", "en"}})
+                voices.push_back(
+                    {{"speaker_id", id}, {"display_name", name}, {"gender", gender}, {"language", language}});
+            return Reply{.body = {{"success", true}, {"voices", voices}}};
+        });
+    route(
+        server, "POST", "tts/bytedance-preview", Login::Needed,
+        [](const ReceivedRequest&, const std::string&) { return Reply{.audio = spoken("a short sample")}; });
 }
 
 // {"answer": path, "status": 500, "body": "..."}, {"delay": path, "ms": 3000}, {"silence": path},

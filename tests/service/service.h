@@ -5,8 +5,9 @@
 //     service.add_account("ann@example.org", "Secret12");
 //     service.answer("user_info", 503, "busy"); // until mend()
 //
-// The verification code of every account is "123456". Translations come back as "[Spanish] text", corrections
-// as "text (corrected)". A path is what follows "/api/"; requests() and the faults take an empty one for all.
+// The verification code of every account is "123456". Speech is a tone. Translations come back as "[Spanish]
+// text", corrections as "text (corrected)". A path is what follows "/api/"; requests() and the faults take an
+// empty one for all.
 #pragma once
 
 #include <chrono>
@@ -69,6 +70,7 @@ private:
         int status = 200;
         Json body;
         std::string event_stream = {}; // in place of the body
+        std::string audio = {};        // the same
         std::string location = {};     // of a redirect
     };
     struct Server;
@@ -79,6 +81,7 @@ private:
     void add_account_routes(Server& server);
     void add_task_routes(Server& server);
     void add_project_routes(Server& server);
+    void add_voice_routes(Server& server);
     void route(Server& server, const char* method, const char* pattern, Login login, Handler handler);
     void set_fault(const std::string& path, Fault fault);
     // Waits out delays and silence; the reply of a fault that has one.

@@ -1,0 +1,38 @@
+// A voice for one of a film's speakers: their own, cut out of the film, or the built-in one that fits best.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "speakers/speaker.h"
+
+struct SpeakerVoiceRequest {
+    std::filesystem::path project_folder;
+    std::string speaker;
+    std::string file_name;              // of the speaker's recording; see speaker_file_names()
+    std::filesystem::path source_audio; // where they are heard
+    std::span<const SpeakerTurn> turns; // of all speakers
+    std::string language;               // that will be spoken
+    Json settings;                      // of the project
+    bool clone = true;                  // false: a built-in role
+    std::string gender;                 // when it is known already: "female", "male"
+    std::vector<std::string> used;      // voices that other speakers have
+};
+
+struct SpeakerVoice {
+    std::filesystem::path reference; // what the engine imitates
+    std::string voice;               // as role_choice.h says
+};
+
+// Nothing when the speaker says too little, or no role is to be had; the caller then has a voice for all.
+Result<std::optional<SpeakerVoice>> run_voice_clone_step(const SpeakerVoiceRequest& request,
+                                                         std::stop_token stop);
+
+// A file name for each speaker, all different: labels may hold any character.
+std::vector<std::string> speaker_file_names(std::span<const std::string> speakers);

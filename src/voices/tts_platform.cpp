@@ -1,0 +1,158 @@
+#include "voices/tts_platform.h"
+
+#include "account/auth.h"
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/json.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "models/model_registry.h"
+#include "subtitles/gender_split_map.h"
+#include "subtitles/srt.h"
+#include "voices/clip_track.h"
+#include "voices/professional.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::services::tts_platform";
+
+// The cloud voice that the user chose for the project to which the subtitles belong.
+std::string read_project_bytedance_speaker(const fs::path& subtitles)
+{
+    Result<Json> project = read_json_file(subtitles.parent_path().parent_path() / "project.json");
+    return project ? member_or(*project, "bytedance_speaker", "") : "";
+}
+
+// Emotions are known by the film's lines, of which a cue may be a part.
+std::string read_emotion(const fs::path& subtitles, int cue, std::size_t cue_count)
+{
+    const int line = read_cue_origins(subtitles.parent_path().parent_path(), cue_count).at(cue - 1).line;
+    Result<Json> emotions = read_json_file(subtitles.parent_path() / "emotions.json");
+    if (emotions && emotions->is_array())
+        for (const Json& row : *emotions)
+            if (member_or(row, "index", 0) == line)
+                return member_or(row, "emotion", "");
+    return "";
+}
+
+void report(const SynthesisRequest& request, int percent, std::string_view text)
+{
+    if (request.progress)
+        request.progress(percent, text);
+}
+
+Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisRequest& request,
+                                       std::span<const SrtCue> cues)
+{
+    auto cue = std::ranges::find(cues, *request.only_cue, &SrtCue::index);
+    const std::string text = cue == cues.end() ? "" : visible_subtitle_text(cue->text);
+    if (trim(text).empty())
+        return failure("No text found in subtitle file");
+    const fs::path clip = request.clip_folder ? clip_path(*request.clip_folder, cue->index) : request.output;
+    TRY(call_professional_tts(voice, {.text = text,
+                                      .emotion = read_emotion(request.subtitles, cue->index, cues.size()),
+                                      .output = clip,
+                                      .progress = request.progress,
+                                      .stop = request.stop}));
+    report(request, 100, "Professional TTS synthesis complete");
+    return SynthesisOutcome{clip, {}, {}};
+}
+
+Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
+{
+    const SynthesisRequest& request = order.synthesis;
+    log_info(LOG, "[TtsPlatform] Routing to Professional TTS (ByteDance API)");
+    const std::vector<SrtCue> cues = TRY(read_srt_file(request.subtitles));
+    if (cues.empty())
+        return failure("No text found in subtitle file");
+    report(request, 5, "Preparing professional TTS request...");
+    std::optional<std::string> token = load_auth_token();
+    if (!token)
+        return coded_failure("ERR_AUTH_REQUIRED",
+                             "Professional TTS requires an account — choose a local voice instead");
+    const CloudVoice voice{*token, order.speaker, request.reference};
+    if (request.only_cue)
+        return speak_one_cue(voice, request, cues);
+
+    StagingGuard scratch(staging_path_beside(request.output, "clips"));
+    ProfessionalClips spoken =
+        TRY(professional_cue_loop(voice, {.cues = cues,
+                                          .clip_folder = request.clip_folder.value_or(scratch.path()),
+                                          .progress = request.progress,
+                                          .stop = request.stop}));
+    if (spoken.sample_rate == 0) // no clip, or none that can be read
+        return failure("No audio clips were generated: {}", summarize_unvoiced_cues(spoken.dropped));
+    const std::vector<PlacedClip> placed = place_clips(spoken.clips, spoken.sample_rate, spoken.dropped);
+    TRY(concat_clips_to_track(placed, request.output, spoken.sample_rate));
+    fs::path adjusted = TRY(write_adjusted_srt(request.subtitles, cues, placed, spoken.sample_rate));
+    report(request, 100, "Professional TTS synthesis complete");
+    log_info(LOG, "[TtsPlatform] Professional TTS complete: {}", request.output.string());
+    return SynthesisOutcome{request.output, spoken.dropped, adjusted};
+}
+
+Result<SynthesisOutcome> speak_with_engine(const SpeechRoute& route, SynthesisRequest request)
+{
+    log_info(LOG, "[TtsPlatform] Routing to {}, lang={}", route.models.front(), request.language);
+    TRY(ensure_speech_models(route, request.stop));
+    request.model_folder = model_folder(*find_model(route.models.front()));
+    return synthesize_srt(*route.engine, request);
+}
+
+}
+
+Result<SynthesisOutcome> route_and_synthesize(SpeechOrder order)
+{
+    const SpeechRoute& route = choose_speech_route(order.tts_model, order.synthesis.language);
+    if (order.tts_model == "professional" && order.speaker.empty())
+        order.speaker = read_project_bytedance_speaker(order.synthesis.subtitles);
+    if (route.models.empty())
+        return speak_with_cloud(order);
+    if (order.tts_model == "professional") {
+        log_warn(LOG,
+                 "[TtsPlatform] Professional TTS only supports zh/en, target language {} not supported; "
+                 "downgrading to {} tier",
+                 order.synthesis.language, route.tier);
+        if (!order.speaker.empty())
+            return coded_failure(
+                "ERR_BYTEDANCE_VOICE_REQUIRES_PROFESSIONAL",
+                "ByteDance online voices only work with Professional TTS, which supports Chinese and "
+                "English only. Switch the target language to Chinese or English, or choose a built-in "
+                "voice instead.");
+    }
+    Result<SynthesisOutcome> spoken = speak_with_engine(route, order.synthesis);
+    if (spoken || order.synthesis.stop.stop_requested() || !route.has_fallback)
+        return spoken;
+    log_warn(LOG, "[TtsPlatform] {} failed, falling back to {}: {}", route.models.front(),
+             speech_routes().back().models.front(), spoken.error());
+    return speak_with_engine(speech_routes().back(), std::move(order.synthesis));
+}
+
+Result<> ensure_speech_models(const SpeechRoute& route, std::stop_token stop)
+{
+    for (std::string_view model : route.models)
+        if (!ensure_model(model, stop))
+            return stop.stop_requested()
+                       ? Result<>(std::unexpected(user_cancelled_error()))
+                       : Result<>(coded_failure("ERR_MODEL_DOWNLOAD", "Model download failed ({})", model));
+    return {};
+}
+
+Result<> platform_preload(const std::string& tts_model, const std::string& language)
+{
+    const SpeechRoute& route = choose_speech_route(tts_model, language);
+    if (route.models.empty()) {
+        log_info(LOG, "[TtsPlatform] Professional TTS: no local model to preload");
+        return {};
+    }
+    return preload_engine(*route.engine, model_folder(*find_model(route.models.front())));
+}
+
+Result<> release_speech_engines()
+{
+    Result<> released;
+    for (const SpeechRoute& route : speech_routes())
+        if (route.engine)
+            if (Result<> one = release_engine(*route.engine); !one && released)
+                released = one;
+    return released;
+}
