@@ -6,13 +6,11 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "base/system.h"
+#include "voices/tts_platform.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
-
-// An engine that keeps sessions joins with the function of its folder that drops them.
-const std::vector<Result<> (*)()> SPEECH_ENGINES = {};
 
 struct RemovalTool {
     std::string_view name;
@@ -25,13 +23,9 @@ const std::vector<RemovalTool> REMOVAL_TOOLS = {};
 void release_tts_sessions()
 {
     mem_probe(0, "tts_release:before");
-    bool released = true;
-    for (auto release : SPEECH_ENGINES)
-        if (Result<> done = release(); !done) {
-            log_warn(LOG, "[Pipeline] TTS session release failed: {}", done.error());
-            released = false;
-        }
-    if (released)
+    if (Result<> released = release_speech_engines(); !released)
+        log_warn(LOG, "[Pipeline] TTS session release failed: {}", released.error());
+    else
         mem_probe(0, "tts_release:after");
 }
 

@@ -11,7 +11,6 @@
 #include "media/wav.h"
 #include "support/media_files.h"
 #include "voices/cloud_voices.h"
-#include "voices/tts_platform.h"
 
 using namespace std::chrono_literals;
 
@@ -115,53 +114,6 @@ TEST_CASE("a speaker's lines: what fails costs its own line, what will never wor
     CHECK(spoken->dropped.size() == 3);
     cloud.service.answer("tts/professional", 403, "");
     CHECK(professional_cue_loop(cloud.voice, job, AT_ONCE).error() == "Authentication failed (HTTP 403)");
-}
-
-TEST_CASE("routes to speech")
-{
-    struct Case {
-        const char *asked, *language, *tier, *model;
-    };
-    for (auto [asked, language, tier, model] : {
-             Case{"professional", "zh-TW", "professional", ""},
-             Case{"professional", "EN", "professional", ""},
-             Case{"professional", "ja", "quality", "Qwen3-TTS-ONNX"},
-             Case{"professional", "vi", "fast", "MOSS-TTS-Nano-100M-ONNX"},
-             Case{"quality", "en-US", "quality", "Chatterbox-Multilingual-ONNX"},
-             Case{"quality", "vi", "fast", "MOSS-TTS-Nano-100M-ONNX"},
-             Case{"Quality", "en", "fast", "MOSS-TTS-Nano-100M-ONNX"},
-             Case{"", "zh", "fast", "MOSS-TTS-Nano-100M-ONNX"},
-         }) {
-        CAPTURE(asked);
-        const SpeechRoute& route = choose_speech_route(asked, language);
-        CHECK(route.tier == tier);
-        CHECK((route.models.empty() ? "" : route.models.front()) == model);
-    }
-}
-
-TEST_CASE("a film spoken by the cloud follows its cues")
-{
-    Cloud cloud;
-    const fs::path srt = cloud.home / "project/srt/target.srt";
-    fs::create_directories(srt.parent_path());
-    REQUIRE(write_srt_file(srt, std::vector<SrtCue>{{1, 2s, 4s, "Only one", {}}}));
-    SpeechOrder order{.tts_model = "professional",
-                      .speaker = {},
-                      .synthesis = {.subtitles = srt, .output = cloud.home / "track.wav", .language = "en"}};
-    CHECK(route_and_synthesize(order).error().starts_with("[ERR_AUTH_REQUIRED] "));
-    REQUIRE(save_auth_token(cloud.voice.token, "ann@example.org"));
-    Result<SynthesisOutcome> outcome = route_and_synthesize(order);
-    REQUIRE_MESSAGE(outcome, outcome.error());
-    CHECK(wav_duration_secs(order.synthesis.output) == doctest::Approx(2.64).epsilon(0.01));
-    CHECK(outcome->adjusted_srt_path == cloud.home / "project/srt/target_adjusted.srt");
-
-    REQUIRE(write_file(cloud.home / "project/project.json", R"({"bytedance_speaker": "en_grace"})"));
-    REQUIRE(write_file(srt.parent_path() / "emotions.json", R"([{"index": 1, "emotion": "sad"}])"));
-    order.synthesis.only_cue = 1;
-    REQUIRE(route_and_synthesize(order));
-    CHECK(cloud.last_body() == Json{{"emotion", "sad"}, {"speaker", "en_grace"}, {"text", "Only one"}});
-    order.synthesis.language = "ja";
-    CHECK(route_and_synthesize(order).error().starts_with("[ERR_BYTEDANCE_VOICE_REQUIRES_PROFESSIONAL] "));
 }
 
 TEST_CASE("the cloud's voices for the pages")

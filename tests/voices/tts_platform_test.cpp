@@ -1,0 +1,77 @@
+#include "voices/tts_platform.h"
+
+#include <doctest/doctest.h>
+
+#include "account/signed_in.h"
+#include "base/files.h"
+#include "media/wav.h"
+#include "subtitles/srt.h"
+#include "voices/moss_model.h"
+
+using namespace std::chrono_literals;
+
+TEST_CASE("routes to speech")
+{
+    struct Case {
+        const char *asked, *language, *tier, *model;
+    };
+    for (auto [asked, language, tier, model] : {
+             Case{"professional", "zh-TW", "professional", ""},
+             Case{"professional", "EN", "professional", ""},
+             Case{"professional", "ja", "quality", "Qwen3-TTS-ONNX"},
+             Case{"professional", "vi", "fast", "MOSS-TTS-Nano-100M-ONNX"},
+             Case{"quality", "en-US", "quality", "Chatterbox-Multilingual-ONNX"},
+             Case{"quality", "vi", "fast", "MOSS-TTS-Nano-100M-ONNX"},
+             Case{"Quality", "en", "fast", "MOSS-TTS-Nano-100M-ONNX"},
+             Case{"", "zh", "fast", "MOSS-TTS-Nano-100M-ONNX"},
+         }) {
+        CAPTURE(asked);
+        const SpeechRoute& route = choose_speech_route(asked, language);
+        CHECK(route.tier == tier);
+        CHECK((route.models.empty() ? "" : route.models.front()) == model);
+    }
+}
+
+TEST_CASE("a film spoken by the cloud follows its cues")
+{
+    FreshStart start;
+    start.service.add_account("ann@example.org", "Secret12");
+    const fs::path srt = start.home / "project/srt/target.srt";
+    fs::create_directories(srt.parent_path());
+    REQUIRE(write_srt_file(srt, std::vector<SrtCue>{{1, 2s, 4s, "Only one", {}}}));
+    SpeechOrder order{.tts_model = "professional",
+                      .speaker = {},
+                      .synthesis = {.subtitles = srt, .output = start.home / "track.wav", .language = "en"}};
+    CHECK(route_and_synthesize(order).error().starts_with("[ERR_AUTH_REQUIRED] "));
+    REQUIRE(save_auth_token(start.service.sign_in("ann@example.org"), "ann@example.org"));
+    Result<SynthesisOutcome> outcome = route_and_synthesize(order);
+    REQUIRE_MESSAGE(outcome, outcome.error());
+    CHECK(wav_duration_secs(order.synthesis.output) == doctest::Approx(2.64).epsilon(0.01));
+    CHECK(outcome->adjusted_srt_path == start.home / "project/srt/target_adjusted.srt");
+
+    REQUIRE(write_file(start.home / "project/project.json", R"({"bytedance_speaker": "en_grace"})"));
+    REQUIRE(write_file(srt.parent_path() / "emotions.json", R"([{"index": 1, "emotion": "sad"}])"));
+    order.synthesis.only_cue = 1;
+    REQUIRE(route_and_synthesize(order));
+    CHECK(start.service.requests("tts/professional").back().json() ==
+          Json{{"emotion", "sad"}, {"speaker", "en_grace"}, {"text", "Only one"}});
+    order.synthesis.language = "ja";
+    CHECK(route_and_synthesize(order).error().starts_with("[ERR_BYTEDANCE_VOICE_REQUIRES_PROFESSIONAL] "));
+}
+
+TEST_CASE("an engine of this machine speaks")
+{
+    FreshStart start;
+    make_moss_model(start.home / "lumastra/models");
+    const fs::path srt = start.home / "project/srt/target.srt";
+    fs::create_directories(srt.parent_path());
+    REQUIRE(write_srt_file(srt, std::vector<SrtCue>{{1, 1s, 3s, "Bonjour", {}}}));
+    SpeechOrder order{.tts_model = "fast",
+                      .speaker = {},
+                      .synthesis = {.subtitles = srt, .output = start.home / "track.wav", .language = "fr"}};
+    REQUIRE(platform_preload("fast", "fr"));
+    Result<SynthesisOutcome> outcome = route_and_synthesize(order);
+    REQUIRE_MESSAGE(outcome, outcome.error());
+    CHECK(wav_duration_secs(order.synthesis.output).value_or(0) > 1.3);
+    CHECK(release_speech_engines());
+}
