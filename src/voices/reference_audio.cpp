@@ -19,17 +19,6 @@ Result<fs::path> make_private_folder()
     return fs::path(name);
 }
 
-Result<> convert_to_wav(const fs::path& file, const fs::path& wav, std::uint32_t sample_rate,
-                        std::stop_token stop)
-{
-    Result<std::string> converted = run_ffmpeg(
-        {"-i", ffmpeg_file(file), "-ar", std::to_string(sample_rate), "-ac", "1", "-y", wav.string()},
-        ffmpeg_timeout_secs(file), stop);
-    if (!converted)
-        return failure("ffmpeg conversion failed for {}", file.string());
-    return {};
-}
-
 Result<PlanarWav> read_beginning(const fs::path& file, std::string_view tag, const char* log)
 {
     Result<WavReader> reader = WavReader::open(file);
@@ -59,7 +48,13 @@ Result<PlanarWav> load_reference_audio(const fs::path& file, std::uint32_t conve
     log_info(log, "[{}] Converting {} to WAV via ffmpeg", tag, file.string());
     const StagingGuard folder(TRY(make_private_folder()));
     const fs::path wav = folder.path() / "reference.wav";
-    TRY(convert_to_wav(file, wav, converted_rate, stop));
+    Result<std::string> converted = run_ffmpeg(
+        {"-i", ffmpeg_file(file), "-ar", std::to_string(converted_rate), "-ac", "1", "-y", wav.string()},
+        ffmpeg_timeout_secs(file), stop);
+    if (!converted) {
+        log_warn(log, "[{}] {}", tag, converted.error());
+        return failure("ffmpeg conversion failed for {}", file.string());
+    }
     return read_beginning(wav, tag, log);
 }
 

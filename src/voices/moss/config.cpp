@@ -227,7 +227,7 @@ Result<> check_limits(const TtsMetaModelConfig& model, const CodecConfig& codec)
 {
     if (model.n_vq < 1 || model.n_vq > MOST_CODEBOOKS)
         return failure("n_vq is {}, not from 1 to {}", model.n_vq, MOST_CODEBOOKS);
-    if (model.row_width <= model.n_vq || model.row_width > 2 * MOST_CODEBOOKS)
+    if (model.row_width <= model.n_vq)
         return failure("row_width {} does not fit {} codebooks", model.row_width, model.n_vq);
     if (model.global_layers < GLOBAL_LAYERS)
         return failure("global_layers is {}, not at least {}", model.global_layers, GLOBAL_LAYERS);

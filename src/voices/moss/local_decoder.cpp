@@ -1,8 +1,6 @@
 #include "voices/moss/local_decoder.h"
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
 
 #include "base/log.h"
 #include "base/system.h"
@@ -24,14 +22,12 @@ struct Logits {
 Result<bool> speech_goes_on(const NativeConfig& config, const Tensor& logits, FrameContext& context)
 {
     std::span<const float> all = TRY(read_output<float>(logits, "text_logits"));
-    auto logit = [&](std::int32_t token) {
-        auto place = static_cast<std::size_t>(token); // a negative one lies beyond every end
-        return place < all.size() ? all[place] : -std::numeric_limits<float>::infinity();
-    };
-    const float candidates[] = {logit(config.model.audio_assistant_slot_token_id),
-                                logit(config.model.audio_end_token_id)};
-    static const bool DIAGNOSE = environment_variable("TTS_NATIVE_DIAG").has_value();
-    if (DIAGNOSE && context.step < 70)
+    const auto slot = static_cast<std::size_t>(config.model.audio_assistant_slot_token_id);
+    const auto end = static_cast<std::size_t>(config.model.audio_end_token_id);
+    if (std::max(slot, end) >= all.size()) // so do negative ones
+        return failure("text_logits holds {} values, none for the end of the speech", all.size());
+    const float candidates[] = {all[slot], all[end]};
+    if (context.step < 70 && environment_variable("TTS_NATIVE_DIAG"))
         log_info(LOG, "[TtsNative] [DIAG] f={:3} slot={:+.3f} end={:+.3f} diff(slot-end)={:+.3f}",
                  context.step, candidates[0], candidates[1], candidates[0] - candidates[1]);
     return TRY(sample_token(candidates, {.do_sample = config.do_sample, .temperature = 0.1f, .top_k = 50},
