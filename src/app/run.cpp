@@ -9,6 +9,7 @@
 #include "account/user_data.h"
 #include "app/background_work.h"
 #include "app/single_instance.h"
+#include "base/jobs.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/time.h"
@@ -19,11 +20,13 @@
 #include "gtk/gtk_shell.h"
 #include "models/model_progress.h"
 #include "pipeline/pipeline.h"
+#include "pipeline/step_plan.h"
 #include "projects/project.h"
 #include "settings/config.h"
 #include "settings/log_setup.h"
 #include "shell/deep_links.h"
 #include "shell/quit_gate.h"
+#include "shell/taskbar.h"
 #include "shell/window_state.h"
 
 namespace {
@@ -50,7 +53,7 @@ WindowOptions main_window(WindowShell& shell)
 std::optional<std::string_view> work_in_flight()
 {
     constexpr std::uint64_t DOWNLOAD_LIVES_MS = 20000;
-    if (pipeline_runs().running_project())
+    if (pipeline_runs().running_project() || any_job_at_work())
         return "pipeline";
     std::uint64_t reported = LAST_MODEL_DOWNLOAD_MS;
     if (reported != 0 &&
@@ -112,7 +115,7 @@ int run(const std::vector<std::string>& arguments)
         return 1;
     }
     log_info("lumastra_lib::performance", "[PerfMon] Performance monitoring initialized");
-    open_project_store();
+    open_project_store(compute_progress_pct);
     fetch_held_back_data();
     Dispatcher dispatcher(all_commands(), **shell);
     set_taskbar_receiver([&](std::optional<int> percent) {

@@ -1,52 +1,57 @@
-// A flow is a table of steps; one engine walks them all. It skips what is done, writes status, marks and
-// failures into the project's record, and tells the pages.
+// A flow is a table of steps: all that is to be known of a step stands in its row (flows.cpp). The engine
+// (run_flow.h), the plan of a run, the clean-up, a retry, and what a project is after a crash all read it.
 #pragma once
 
 #include <functional>
-#include <stop_token>
-#include <string>
+#include <optional>
 #include <string_view>
 #include <vector>
 
-#include "pipeline/progress_reporter.h"
-#include "pipeline/project_files.h"
-#include "pipeline/run_control.h"
-#include "pipeline/surroundings.h"
-#include "projects/project_steps.h"
+#include "pipeline/step_context.h"
+#include "projects/project_type.h"
 
-// What a step works with.
-struct StepContext {
-    std::string_view step;
-    std::string project_id;
-    fs::path project_dir;
-    fs::path video; // the project's source
-    Json project;   // the record as it is when the step starts
-    std::stop_token stop;
-    ProgressReporter& progress;
-    const RunSurroundings& surroundings;
+// The run ends behind a step, so that the user can look at the subtitles; the next start goes on.
+struct PauseRule {
+    std::string_view marker, message_id;        // as the pages know them
+    bool (*wanted)(const Json& project);        // asked when the step is done
+    std::optional<ProjectStatus> rests_as = {}; // else the project keeps the step's own status
+};
 
-    // How far this step is, from any thread.
-    void report(int percent) const { progress.show_step(step, percent); }
-    // What the step is busy with, as the pages' message id.
-    void show_message(std::string_view message_id) const;
+// What holds for few steps.
+struct StepRules {
+    std::string_view setting = {};        // the record's member that switches the step; empty: it always runs
+    bool runs_when_missing = false;       // ... and what a record without that member means
+    std::string_view result = {};         // without this file the step is not done
+    bool result_is_enough = false;        // ... and with it it is, whatever the mark says
+    std::string_view wording = {};        // "_voice": of the message ids when it starts and is done
+    std::string_view failed_message = {}; // in place of "pipeline.KEY.failed"
+    std::string_view failed_fallback = {}; // the run goes on after a failure, with this message
+    void (*afterwards)() = nullptr;        // done behind the step's work, whatever came of it
+    const PauseRule* pause = nullptr;
 };
 
 struct FlowStep {
-    std::string_view key; // as in the project's steps, which also give order, weight and switch
-    ProjectStatus running, done;
-    std::function<Result<>(const StepContext&)> body;
-    std::string_view result = {};          // done exactly when this file exists; else when the mark says so
-    std::string_view failed_fallback = {}; // the run goes on after a failure, with this message
+    std::string_view key; // the name that pages and records use
+    int ordinal = 0;      // the record's "complete_step" once this step is done
+    int weight = 0;       // its share of the progress
+    ProjectStatus running{}, done{};
+    std::function<Result<>(const StepContext&)> body; // none: this version cannot do it yet
+    // What it leaves in the project's folder, gone when it fails, is cancelled or runs anew. "folder/" is a
+    // whole folder, one "*" stands for any text, and "{name}" for the project's name.
+    std::vector<std::string_view> outputs = {};
+    StepRules rules = {};
 };
 
 struct Flow {
-    std::string_view name; // in reports to the service
-    std::string_view tag;  // in the log
-    std::vector<FlowStep> steps;
+    std::string_view tag;          // in the log
+    std::string_view start_report; // to the service
+    std::string_view step_report;  // ... "Step" for "Step running: audio_extract"
+    // The pages hear which steps there are, and how far each is; else only how far the run is.
+    bool shows_steps = true;
+    std::vector<FlowStep> steps; // in the order in which they run
 };
 
-// The message id that says that this step failed.
-std::string step_failed_ui_key(std::string_view step);
+// The flow that processes projects of this type.
+const Flow& flow_of(ProjectType type);
 
-Result<RunOutcome> run_flow(const Flow& flow, const std::string& project_id, std::stop_token stop,
-                            const RunSurroundings& surroundings);
+const FlowStep* find_step(const Flow& flow, std::string_view key); // null when the flow has none

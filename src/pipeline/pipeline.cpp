@@ -4,9 +4,11 @@
 
 #include "base/error_text.h"
 #include "base/log.h"
+#include "pipeline/flow.h"
 #include "pipeline/project_files.h"
+#include "pipeline/run_flow.h"
 #include "pipeline/step_marks.h"
-#include "pipeline/subtitle_flow.h"
+#include "pipeline/step_plan.h"
 #include "projects/project.h"
 #include "projects/project_edit.h"
 
@@ -22,18 +24,16 @@ Result<RunOutcome> run_project(const std::string& project_id, std::stop_token st
     ProjectType type = project_type_of(load_project_record(project_id).value_or(nullptr));
     log_info(LOG, "[Pipeline] Routing project {} to pipeline for type={}", project_id,
              std::to_underlying(type));
-    if (type == ProjectType::VideoSubtitle)
-        return run_flow(subtitle_flow(), project_id, stop, surroundings);
-    return failure("This version can only process subtitle projects.");
+    return run_flow(flow_of(type), project_id, stop, surroundings);
 }
 
 // A finished step before the retried one stays finished, but one that never ran is not called finished by a
 // retry of a later one.
-int mark_for_retry(ProjectType type, std::string_view step_key, const Json& record)
+int mark_for_retry(const Flow& flow, const FlowStep& retried, const Json& record)
 {
-    int wanted = ordinal_before(type, step_key);
-    int stored = completed_ordinal(record, type);
-    bool leaps = std::ranges::any_of(project_steps(type), [&](const ProjectStep& step) {
+    int wanted = ordinal_before(flow, retried);
+    int stored = completed_ordinal(record);
+    bool leaps = std::ranges::any_of(flow.steps, [&](const FlowStep& step) {
         return step.ordinal > stored && step.ordinal <= wanted && step_enabled(step, record);
     });
     return stored > 0 && leaps ? stored : wanted;
@@ -54,46 +54,21 @@ Result<> commit_edits_for_retry(const std::string& project_id, ProjectType type,
     return {};
 }
 
-// What the new run would otherwise take for its own.
-void remove_stale_results(const fs::path& project_dir, ProjectType type, std::string_view step_key,
-                          const Json& record)
-{
-    clean_step_outputs(step_key, project_dir, record);
-    // Subtitle projects count these steps as done for as long as their file is there.
-    if (type == ProjectType::VideoSubtitle)
-        for (std::string_view later : {"speaker_diarize", "subtitle_correction"})
-            if (ordinal_before(type, later) > ordinal_before(type, step_key))
-                clean_step_outputs(later, project_dir, record);
-
-    for (const char* name :
-         {"target.srt.tts_snapshot", "target_adjusted.srt", "target_adjusted.srt.tts_snapshot"})
-        for (const fs::path& file : {project_dir / "srt" / name, project_dir / name}) {
-            std::error_code error;
-            if (fs::remove(file, error))
-                log_info(LOG, "[Pipeline] retry: removed stale file {}", file);
-            else if (error)
-                log_warn(LOG, "[Pipeline] retry: failed to remove stale {}: {}", file, error.message());
-        }
-}
-
 Result<> prepare_retry(const std::string& project_id, const Json& before, std::string_view step_key)
 {
     ProjectType type = project_type_of(before);
+    const Flow& flow = flow_of(type);
+    const FlowStep& step = *find_step(flow, step_key);
     TRY(commit_edits_for_retry(project_id, type, step_key));
 
     // Written before anything is deleted: a run with an old mark would skip what is gone.
     Json record = load_project_record(project_id).value_or(before);
-    int mark = mark_for_retry(type, step_key, record);
+    int mark = mark_for_retry(flow, step, record);
     TRY(set_complete_step(project_id, mark));
     log_info(LOG, "[Pipeline] retry step={} -> complete_step reset to {}", step_key, mark);
     rewind_complete_step_for_edits(project_id, before);
-    // A remix rests behind this step until the user has edited the subtitles; under this status it goes on.
-    int done = completed_ordinal(load_project_record(project_id).value_or(before), type);
-    if (type == ProjectType::VideoDub && done >= find_project_step(type, "speaker_diarize")->ordinal)
-        TRY(update_project_status(project_id, ProjectStatus::SubtitlesRecognized));
-
     if (auto project_dir = project_dir_by_id(project_id))
-        remove_stale_results(*project_dir, type, step_key, record);
+        clean_step_outputs(step, *project_dir, record);
     return {};
 }
 
@@ -129,7 +104,7 @@ Result<JsonRecord> retry_pipeline_step(RunControl& runs, const std::string& proj
     if (!before)
         return failure("Project {} not found", project_id);
     ProjectType type = project_type_of(*before);
-    if (!find_project_step(type, step_key)) {
+    if (!find_step(flow_of(type), step_key)) {
         log_error(LOG, "[Pipeline] retry rejected: unknown stepKey '{}' for project {} (type={})", step_key,
                   project_id, std::to_underlying(type));
         return coded_failure("ERR_INVALID_STEP", "Unknown pipeline step: {}", step_key);

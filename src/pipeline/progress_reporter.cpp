@@ -14,6 +14,8 @@ void ProgressReporter::show_overall(int percent)
 void ProgressReporter::show_step(std::string_view step, int percent)
 {
     show_overall(m_plan.overall_percent(step, percent));
+    if (m_shows_steps)
+        show_step_bar(step, percent);
 }
 
 void ProgressReporter::show_step_bar(std::string_view step, int percent)

@@ -3,30 +3,22 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "pipeline/flow.h"
 #include "pipeline/run_control.h"
+#include "pipeline/step_plan.h"
 #include "projects/project.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
 
-// By the ordinal of the last finished step; older versions stored status codes there too.
-ProjectStatus resting_status_of_dubbing(int ordinal)
+// Older versions of dubbing projects stored status codes in place of ordinals.
+ProjectStatus resting_status_of_old_mark(int mark)
 {
-    constexpr int STATUS[] = {4, 4,  28, 6, 8, 8, 8,  30, 10, 12, 12, 14, 1,   // 3 to 15
-                              1, 17, 17, 1, 1, 8, 22, 8,  24, 1,  1,  1,  28}; // 16 to 28
-    int place = ordinal - 3;
-    return ProjectStatus{place >= 0 && place < static_cast<int>(std::size(STATUS)) ? STATUS[place] : 1};
-}
-
-ProjectStatus resting_status_of_subtitles(int ordinal)
-{
-    constexpr ProjectStatus STATUS[] = {
-        ProjectStatus::AudioExtracted,      ProjectStatus::SubtitlesRemoved,
-        ProjectStatus::SubtitlesRecognized, ProjectStatus::SpeakersIdentified,
-        ProjectStatus::SubtitlesCorrected,  ProjectStatus::SubtitlesBurned,
-    };
-    return ordinal < 11 ? ProjectStatus::Created : STATUS[ordinal - 11];
+    constexpr std::pair<int, int> STATUS[] = {{3, 4},   {7, 8},  {17, 17}, {18, 17}, {21, 8},
+                                              {22, 22}, {23, 8}, {24, 24}, {28, 28}};
+    auto found = std::ranges::find(STATUS, mark, &std::pair<int, int>::first);
+    return found == std::end(STATUS) ? ProjectStatus::Created : ProjectStatus{found->second};
 }
 
 bool has_ended(const Json& record)
@@ -52,23 +44,21 @@ Result<> set_complete_step(const std::string& project_id, int ordinal)
     return change_project(project_id, [&](Json& record) { record["complete_step"] = ordinal; });
 }
 
-int ordinal_before(ProjectType type, std::string_view step)
+int ordinal_before(const Flow& flow, const FlowStep& step)
 {
-    int before = 0;
-    for (const ProjectStep& each : project_steps(type)) {
-        if (each.key == step)
-            return before;
-        before = each.ordinal;
-    }
-    return 0;
+    auto place = std::ranges::find(flow.steps, step.ordinal, &FlowStep::ordinal);
+    return place == flow.steps.begin() ? 0 : std::prev(place)->ordinal;
 }
 
 ProjectStatus resting_status(const Json& record)
 {
-    ProjectType type = project_type_of(record);
-    int ordinal = completed_ordinal(record, type);
-    return type == ProjectType::VideoSubtitle ? resting_status_of_subtitles(ordinal)
-                                              : resting_status_of_dubbing(ordinal);
+    const Flow& flow = flow_of(project_type_of(record));
+    int ordinal = completed_ordinal(record);
+    auto last = std::ranges::find(flow.steps, ordinal, &FlowStep::ordinal);
+    if (last == flow.steps.end())
+        return resting_status_of_old_mark(ordinal);
+    const PauseRule* pause = last->rules.pause;
+    return pause ? pause->rests_as.value_or(last->done) : last->done;
 }
 
 void forget_last_run(const std::string& project_id)
@@ -84,15 +74,13 @@ void rewind_complete_step_for_edits(const std::string& project_id, const Json& b
     auto record = load_project_record(project_id);
     if (!record)
         return;
-    ProjectType type = project_type_of(*record);
-    int current = completed_ordinal(*record, type);
+    const Flow& flow = flow_of(project_type_of(*record));
+    int current = completed_ordinal(*record);
     int target = current;
-    for (const ProjectStep& step : project_steps(type)) {
-        // The other optional steps of a subtitle project run whenever their file is missing.
-        bool watched = type != ProjectType::VideoSubtitle || step.key == "subtitle_remove";
-        if (watched && step.ordinal <= current && !step_enabled(step, before) && step_enabled(step, *record))
-            target = std::min(target, ordinal_before(type, step.key));
-    }
+    for (const FlowStep& step : flow.steps)
+        if (step.ordinal <= current && !step.rules.result_is_enough && !step_enabled(step, before) &&
+            step_enabled(step, *record))
+            target = std::min(target, ordinal_before(flow, step));
     if (target == current)
         return;
     log_info(LOG,

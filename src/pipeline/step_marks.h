@@ -7,9 +7,11 @@
 
 #include "base/json.h"
 #include "base/result.h"
-#include "projects/project_steps.h"
+#include "projects/project_type.h"
 
 class RunControl;
+struct Flow;
+struct FlowStep;
 
 // Which step failed and why; nothing clears it.
 struct StepFailure {
@@ -20,7 +22,7 @@ void record_pipeline_failure(const std::string& project_id, const std::optional<
 
 Result<> set_complete_step(const std::string& project_id, int ordinal);
 // The mark that makes this step the next to run.
-int ordinal_before(ProjectType type, std::string_view step);
+int ordinal_before(const Flow& flow, const FlowStep& step);
 
 // The status of a project of which nothing runs: that of its last finished step.
 ProjectStatus resting_status(const Json& record);

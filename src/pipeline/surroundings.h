@@ -1,21 +1,20 @@
-// What a run reaches outside its project's folder: pages, taskbar, desktop, the maker's service. The program
-// uses the defaults; tests hand in their own.
+// What a run reaches outside its project's folder: pages, taskbar, desktop, the maker's service, what a film
+// holds. The program uses the defaults; tests hand in their own.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
 
-#include "pipeline/notification.h"
+#include "media/probe.h"
 #include "pipeline/pipeline_event.h"
 #include "projects/project_sync.h"
-
-// The bar on the program's entry in the taskbar: 0 to 100, or nothing to take it away. Whoever owns the
-// window sets the receiver; without one the calls do nothing.
-void set_taskbar_receiver(std::function<void(std::optional<int> percent)> receiver);
-void set_taskbar_progress(std::optional<int> percent);
+#include "shell/notification.h"
+#include "shell/taskbar.h"
 
 struct RunSurroundings {
+    std::function<Result<MediaInfo>(const std::filesystem::path& film)> probe = probe_media;
     std::function<void(PipelineEvent)> send = send_pipeline_event;
     std::function<void(std::optional<int> percent)> taskbar = set_taskbar_progress;
     std::function<Result<>(const std::string& title, const std::string& text, NotificationKind kind)> notify =

@@ -15,7 +15,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "projects/moved_projects.h"
-#include "projects/project_steps.h"
+#include "projects/project_facts.h"
 #include "projects/record_files.h"
 #include "settings/config.h"
 
@@ -109,8 +109,9 @@ Result<> mirror_into_edit_copy(const std::string& id, const fs::path& folder, co
 
 }
 
-void open_project_store()
+void open_project_store(std::optional<int> (*progress)(const Json& record))
 {
+    set_progress_reader(progress);
     fs::path projects = user_project_storage_path();
     log_info(LOG, "[Project] Current user: {}", get_config_string("current_user"));
     log_info(LOG, "[Project] Project storage path: {}", projects.string());
@@ -136,7 +137,7 @@ std::optional<Json> load_project_record(const std::string& id)
     record["video_dir"] = (fs::is_directory(videos, error) ? videos : project->folder).string();
     record.erase("source_path");
     if (is_tool_project(project_type_of(record)))
-        if (auto source = find_tool_source_file(record, project->folder))
+        if (auto source = find_source_file(record, project->folder))
             record["source_path"] = source->string();
     return record;
 }
@@ -169,15 +170,6 @@ std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type)
     for (Listed& each : found)
         records.push_back(std::move(each.record));
     return records;
-}
-
-std::optional<fs::path> find_tool_source_file(const Json& record, const fs::path& folder)
-{
-    std::string name = member_or(record, "source_filename", "");
-    if (is_plain_name(name) && path_exists(folder / "source" / name))
-        return folder / "source" / name;
-    std::string given = member_or(record, "source_file", "");
-    return given.empty() ? std::nullopt : std::optional<fs::path>(given);
 }
 
 Result<> change_project(const std::string& id, const std::function<void(Json& record)>& change)

@@ -22,8 +22,9 @@
 namespace fs = std::filesystem;
 
 // Once, at the start of the program: removes what a crash left half made or half deleted, and from then on
-// mends the paths in the records when the user's files move at a sign-in.
-void open_project_store();
+// mends the paths in the records when the user's files move at a sign-in. `progress` reads from a record how
+// much of its work is done, in percent; records are given with that in place of a stored "progress_pct".
+void open_project_store(std::optional<int> (*progress)(const Json& record) = nullptr);
 
 // ---- Reading ----
 
@@ -35,9 +36,6 @@ std::optional<fs::path> project_dir_by_id(const std::string& id);
 // The projects in one type's folder, newest first, with progress_pct and project_dir. What cannot be read is
 // logged and left out. The records are the store's own: pages ask every few seconds.
 std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type);
-
-// The file that a tool project (or the form) was given; nothing when the record names none.
-std::optional<fs::path> find_tool_source_file(const Json& record, const fs::path& folder);
 
 // ---- Changing ----
 

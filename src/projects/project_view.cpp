@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "projects/project.h"
+#include "projects/project_facts.h"
 #include "projects/thumbnail.h"
 
 namespace {
@@ -32,15 +33,6 @@ void allow_with_neighbours(const fs::path& file, const PageAccess& access)
         return;
     access.allow_file(file);
     access.allow_directory(file.parent_path(), false);
-}
-
-std::optional<fs::path> source_video(const Json& record, const fs::path& folder)
-{
-    std::string name = member_or(record, "original_video_filename", "");
-    if (!name.empty() && path_exists(folder / "video" / name))
-        return folder / "video" / name;
-    std::string source = member_or(record, "source_file", "");
-    return source.empty() ? std::nullopt : std::optional<fs::path>(source);
 }
 
 // Older versions wrote it under other names.
@@ -85,7 +77,7 @@ Json get_project(const std::string& id, const PageAccess& access)
             access.allow_file(folder / name);
             (*record)[member] = (folder / name).string();
         }
-    if (std::optional<fs::path> source = find_tool_source_file(*record, folder))
+    if (std::optional<fs::path> source = find_source_file(*record, folder))
         allow_with_neighbours(*source, access);
     if (std::string output = member_or(*record, "output_path", ""); !output.empty())
         allow_with_neighbours(output, access);
@@ -113,7 +105,7 @@ Json get_project_video_path(const std::string& id, const std::string& video, con
     if (!record || !folder)
         return nullptr;
     std::optional<fs::path> file =
-        video == "original" ? source_video(*record, *folder) : rendered_video(*record, *folder);
+        video == "original" ? find_source_file(*record, *folder) : rendered_video(*record, *folder);
     if (!file)
         return nullptr;
     access.allow_file(*file);

@@ -1,6 +1,7 @@
 #include "projects/record_files.h"
 
 #include <array>
+#include <atomic>
 #include <unordered_map>
 
 #include <unistd.h>
@@ -12,7 +13,6 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "projects/file_identity.h"
-#include "projects/project_steps.h"
 #include "settings/config.h"
 
 namespace {
@@ -32,11 +32,12 @@ struct Memory {
     std::unordered_map<std::string, fs::path> folders; // by the project's id
 };
 Guarded<Memory> memory;
+std::atomic<ProgressReader> progress_reader = nullptr;
 
 Json with_derived_members(Json record, const fs::path& folder)
 {
-    if (auto status = read_json_as<int>(record.value("status", Json())))
-        if (auto percent = compute_progress_pct(*status, project_type_of(record), record))
+    if (ProgressReader read_progress = progress_reader)
+        if (std::optional<int> percent = read_progress(record))
             record["progress_pct"] = *percent;
     if (record.value("name", Json()).is_string())
         record["project_dir"] = replace_invalid_utf8(folder.string());
@@ -101,6 +102,11 @@ std::optional<StoredProject> rescue_project(const std::string& id)
     return StoredProject{*folder, record};
 }
 
+}
+
+void set_progress_reader(ProgressReader reader)
+{
+    progress_reader = reader;
 }
 
 Result<Json> read_record_file(const fs::path& file)

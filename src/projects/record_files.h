@@ -23,6 +23,10 @@ struct StoredProject {
     SharedRecord record;
 };
 
+// See open_project_store(). What was read before keeps its old percent.
+using ProgressReader = std::optional<int> (*)(const Json& record);
+void set_progress_reader(ProgressReader reader);
+
 Result<Json> read_record_file(const fs::path& file); // what is no JSON object fails
 
 // Serves from memory for as long as the file is the one last read: however the file is changed, nobody has

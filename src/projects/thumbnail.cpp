@@ -11,6 +11,7 @@
 #include "media/probe.h"
 #include "projects/file_identity.h"
 #include "projects/project.h"
+#include "projects/project_facts.h"
 
 namespace {
 
@@ -67,15 +68,6 @@ Picture look_at(const fs::path& file)
     return picture;
 }
 
-std::optional<fs::path> picture_source(const Json& record, const fs::path& folder)
-{
-    std::string name = member_or(record, "original_video_filename", "");
-    if (is_plain_name(name) && path_exists(folder / "video" / name))
-        return folder / "video" / name;
-    std::optional<fs::path> source = find_tool_source_file(record, folder);
-    return source && path_exists(*source) ? source : std::nullopt;
-}
-
 // Films often begin black: takes the first frame that shows something, else the one that shows most.
 Result<> extract_small_picture(const fs::path& source, const fs::path& picture, std::stop_token stop)
 {
@@ -121,8 +113,8 @@ Result<std::string> extract_project_thumbnail(const std::string& id, std::stop_t
     fs::path folder = member_or(*record, "project_dir", "");
     if (folder.empty())
         return failure("Project has no project_dir");
-    std::optional<fs::path> source = picture_source(*record, folder);
-    if (!source)
+    std::optional<fs::path> source = find_source_file(*record, folder);
+    if (!source || !path_exists(*source))
         return failure("Source video not found");
 
     ThumbnailState state = thumbnail_state(folder);

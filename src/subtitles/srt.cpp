@@ -312,8 +312,3 @@ std::string visible_subtitle_text(std::string_view text)
     }
     return visible;
 }
-
-fs::path srt_dir(const fs::path& project_folder)
-{
-    return project_folder / "srt";
-}

@@ -38,6 +38,3 @@ std::string strip_term_markers(std::string_view text, MarkerBlank blank);
 // What of a cue's text is shown and spoken: neither glossary markers nor simple tags such as "<i>", "<font
 // ...>" and "{\\an8}".
 std::string visible_subtitle_text(std::string_view text);
-
-// Where a project keeps its subtitles.
-std::filesystem::path srt_dir(const std::filesystem::path& project_folder);

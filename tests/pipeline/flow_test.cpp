@@ -1,5 +1,4 @@
 #include "base/error_text.h"
-#include "pipeline/subtitle_flow.h"
 #include "run_fixture.h"
 
 namespace {
@@ -8,7 +7,7 @@ using Story = std::vector<std::string>;
 
 // The flow of subtitle projects with bodies that only write the step's file.
 struct FakeFlow {
-    Flow flow = subtitle_flow();
+    Flow flow = flow_of(ProjectType::VideoSubtitle);
     std::vector<std::string> worked;
     std::string fails_at, cancelled_at;
     std::stop_source stop;
@@ -20,6 +19,8 @@ struct FakeFlow {
     }
 
     FakeFlow(const FakeFlow&) = delete;
+
+    FlowStep& step(std::string_view key) { return *std::ranges::find(flow.steps, key, &FlowStep::key); }
 
     Result<> work(const StepContext& context)
     {
@@ -122,10 +123,11 @@ TEST_CASE("A failed correction costs nothing, and a later one is burned")
     RunFixture project;
     FakeFlow flow;
     flow.fails_at = "subtitle_correction";
-    flow.flow.steps[2].body = [&](const StepContext&) { return Result<>(failure("service gone")); };
+    flow.step("subtitle_correction").body = [&](const StepContext&) { return Result<>(failure("service gone")); };
     REQUIRE(flow.run(project));
     CHECK(std::ranges::count(project.story(), "subtitle_correction skipped") == 1);
     CHECK(flow.worked.back() == "subtitle_burn");
+    CHECK(project.record()["skipped_steps"].size() == 1); // the run's page says so later, too
 
     REQUIRE(flow.run(project)); // fails again: the video is as good as before
     CHECK(flow.worked.empty());
@@ -134,11 +136,13 @@ TEST_CASE("A failed correction costs nothing, and a later one is burned")
     FakeFlow mended;
     REQUIRE(mended.run(project));
     CHECK(mended.worked == Story{"subtitle_correction", "subtitle_burn"});
+    CHECK(project.record()["skipped_steps"].empty());
 }
 
 TEST_CASE("What a run cannot start with")
 {
     FakeFlow flow;
+    flow.step("speaker_diarize").body = nullptr;
     struct Case {
         Json fields;
         const char* error;
@@ -148,9 +152,9 @@ TEST_CASE("What a run cannot start with")
              Case{{{"original_video_filename", nullptr}, {"source_file", "/a/../talk.mp4"}},
                   "Invalid source_file path: /a/../talk.mp4"},
              Case{{{"original_video_filename", nullptr}, {"source_file", nullptr}},
-                  "Missing video file information"},
+                  "[ERR_FILE_NOT_FOUND] Missing video file information"},
              Case{{{"original_video_filename", nullptr}, {"source_file", "/gone.mp4"}},
-                  "[ERR_FILE_NOT_FOUND] Video file not found: /gone.mp4"},
+                  "[ERR_SOURCE_MISSING] /gone.mp4"},
              Case{{{"enable_multi_speaker", true}},
                   "The step \"speaker diarize\" is not available in this version. Switch it off in the "
                   "project's "
@@ -162,7 +166,86 @@ TEST_CASE("What a run cannot start with")
         REQUIRE_FALSE(ended);
         CHECK(ended.error() == error);
         CHECK(flow.worked.empty());
+        // The page that opens later tells the same, and offers to try again.
+        CHECK(project.record()["error_message"] == error);
+        CHECK(project.story().back() == "step_retry_available");
     }
+    RunFixture project;
+    project.surroundings.probe = [](auto&) -> Result<MediaInfo> { return MediaInfo{.has_audio = true}; };
+    CHECK(flow.run(project).error().starts_with("[ERR_NO_PICTURES]"));
+    CHECK(flow.worked.empty());
+}
+
+TEST_CASE("A flow pauses, hands things over, and tidies up behind a step")
+{
+    struct Recognizer {
+        explicit Recognizer(int& alive_) : alive(alive_) { ++alive; }
+        ~Recognizer() { --alive; }
+        int& alive;
+    };
+    static int tidied;
+    static constexpr PauseRule LOOK{"looked", "pipeline.msg.phase1_complete",
+                                    [](const Json& project) { return !project.contains("batch_unattended"); },
+                                    ProjectStatus::SubtitlesRecognized};
+    int alive = 0;
+    std::vector<std::string> found;
+    bool fails = true;
+    Flow flow{.tag = "Test", .start_report = "Started", .step_report = "Step"};
+    flow.steps = {
+        {"listen", 1, 50, ProjectStatus::ExtractingAudio, ProjectStatus::AudioExtracted,
+         [&](const StepContext& context) -> Result<> {
+             context.hand_over.leave(std::make_shared<Recognizer>(alive));
+             return {};
+         }},
+        {"look",
+         2,
+         25,
+         ProjectStatus::IdentifyingSpeakers,
+         ProjectStatus::SpeakersIdentified,
+         [&](const StepContext& context) -> Result<> {
+             found.push_back(context.hand_over.take<Recognizer>() ? "recognizer" : "nothing");
+             context.hand_over.leave(std::make_shared<Recognizer>(alive));
+             return {};
+         },
+         {},
+         {.pause = &LOOK}},
+        {"speak",
+         3,
+         25,
+         ProjectStatus::GeneratingAudio,
+         ProjectStatus::AudioGenerated,
+         [&](const StepContext& context) -> Result<> {
+             found.push_back(context.hand_over.take<Recognizer>() ? "recognizer" : "nothing");
+             return fails ? Result<>(failure("no voice")) : Result<>{};
+         },
+         {},
+         {.wording = "_voice", .afterwards = [] { ++tidied; }}},
+    };
+    auto run = [&](RunFixture& project) { return run_flow(flow, project.id, {}, project.surroundings); };
+
+    RunFixture project(Json{{"project_type", 4}});
+    CHECK(run(project).value().paused);
+    CHECK(project.status() == ProjectStatus::SubtitlesRecognized);
+    CHECK(project.story() == Story{"active_steps", "listen running", "listen completed", "look running",
+                                   "look completed", "looked paused"});
+    CHECK(alive == 0);
+
+    project.events.clear();
+    CHECK_FALSE(run(project)); // goes on, and finds nothing of the run before
+    CHECK(tidied == 1);
+    fails = false;
+    CHECK_FALSE(run(project).value().paused);
+    CHECK(tidied == 2);
+    CHECK(found == Story{"recognizer", "nothing", "nothing"});
+    CHECK(project.status() == ProjectStatus::Completed);
+    CHECK(std::ranges::count(project.events, "pipeline.speak.done_voice",
+                             [](const PipelineEvent& event) { return event.value("message_id", ""); }) == 1);
+    CHECK(project.events[1]["percent"] == 50); // of a step that was done before
+
+    RunFixture unattended(Json{{"project_type", 4}, {"batch_unattended", true}});
+    CHECK_FALSE(run(unattended).value().paused);
+    CHECK(found.back() == "recognizer");
+    CHECK(alive == 0);
 }
 
 TEST_CASE("A full disk is named as such")

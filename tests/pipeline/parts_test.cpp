@@ -6,10 +6,10 @@
 #include "base/files.h"
 #include "base/tasks.h"
 #include "media/ffmpeg.h"
-#include "pipeline/notification.h"
 #include "pipeline/pipeline_event.h"
 #include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/subtitle_position.h"
+#include "shell/notification.h"
 #include "support/temporary_folder.h"
 
 using namespace std::chrono_literals;

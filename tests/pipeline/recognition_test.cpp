@@ -9,14 +9,11 @@ namespace {
 
 struct Recognition {
     RunFixture project;
-    ProgressReporter progress{project.id, {}, project.surroundings};
     fs::path audio = project.sources / "a.wav", subtitles = project.sources / "a.srt";
 
     Result<std::string> run(const char* language)
     {
-        StepContext context{"subtitle_recognition", project.id, project.folder, "", {}, {}, progress,
-                            project.surroundings};
-        return run_asr_step(context, audio, subtitles, {language, "base"});
+        return run_asr_step(project.context("subtitle_recognition"), audio, subtitles, {language, "base"});
     }
 };
 

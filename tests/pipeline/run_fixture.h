@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "base/files.h"
-#include "pipeline/flow.h"
+#include "pipeline/run_flow.h"
 #include "projects/project.h"
 #include "support/temporary_folder.h"
 
@@ -26,6 +26,9 @@ struct RunFixture {
         id = create_project_files(data).value()["id"];
         folder = *project_dir_by_id(id);
         surroundings = {
+            .probe = [](auto&) -> Result<MediaInfo> {
+                return MediaInfo{.video = VideoStream{}, .has_audio = true};
+            },
             .send =
                 [this](PipelineEvent event) {
                     std::lock_guard held(lock);
@@ -62,7 +65,26 @@ struct RunFixture {
         return told;
     }
 
+    // For a step's function alone; must not outlive this.
+    StepContext context(std::string_view step, std::stop_token stop = {})
+    {
+        progress.emplace(id, PipelineProgress(flow_of(project_type_of(record())), record()), true,
+                         surroundings);
+        return {step,
+                id,
+                folder,
+                folder / "video/talk.mp4",
+                MediaInfo{.video = VideoStream{}},
+                record(),
+                stop,
+                *progress,
+                surroundings,
+                hand_over};
+    }
+
     TemporaryFolder sources;
+    HandOver hand_over;
+    std::optional<ProgressReporter> progress;
     mutable std::mutex lock;
     std::vector<PipelineEvent> events; // guarded by lock
     std::atomic<int> taskbar = -2;

@@ -69,7 +69,6 @@ TEST_CASE_FIXTURE(EmptyStore, "A project's life: created with its video, renamed
         CHECK(record["status"] == 17);
         CHECK(record["id"] == id);
         CHECK_FALSE(record.contains("project_dir"));
-        CHECK(load_project_record(id)->at("progress_pct") == 100);
 
         REQUIRE(delete_project_files(id));
         CHECK_FALSE(fs::exists(folder));
@@ -165,7 +164,6 @@ TEST_CASE_FIXTURE(EmptyStore, "Listing leaves out what is damaged, and numbers o
     CHECK(std::ranges::count_if(log.lines(), [](auto& line) { return line.contains("broken"); }) == 1);
     CHECK(*read_file(type / "broken/project.json") == "{");
     CHECK(stored(type / "old")["id"].get<std::string>().size() == 36);
-    CHECK(load_project_record("n")->at("progress_pct") == 100);
 }
 
 TEST_CASE_FIXTURE(EmptyStore, "Projects made within one minute list newest first")
@@ -234,6 +232,19 @@ TEST_CASE_FIXTURE(EmptyStore, "Fields also reach the editor's copy")
     REQUIRE(write_file(copy, "{"));
     REQUIRE(update_project_fields(id, {{"mood", 2}}));
     CHECK(read_json_file(copy)->at("name") == "edited");
+}
+
+TEST_CASE_FIXTURE(EmptyStore, "Records are given with the progress that their steps say")
+{
+    open_project_store([](const Json& record) -> std::optional<int> {
+        return record["status"] == 17 ? std::optional(100) : std::nullopt;
+    });
+    std::string id = create("film");
+    REQUIRE(update_project_fields(id, {{"progress_pct", 40}}));
+    CHECK(load_project_record(id)->at("progress_pct") == 40);
+    REQUIRE(update_project_status(id, ProjectStatus::Completed));
+    CHECK(load_project_record(id)->at("progress_pct") == 100);
+    open_project_store();
 }
 
 TEST_CASE_FIXTURE(EmptyStore, "What a crash left half made goes at the next start")

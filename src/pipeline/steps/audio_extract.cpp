@@ -1,5 +1,6 @@
 #include "media/audio.h"
 #include "pipeline/steps/steps.h"
+#include "projects/project_facts.h"
 
 Result<> extract_audio_step(const StepContext& context)
 {

@@ -5,6 +5,7 @@
 #include "pipeline/steps/steps.h"
 #include "pipeline/subtitle_position.h"
 #include "projects/project.h"
+#include "projects/project_facts.h"
 #include "subtitles/ass.h"
 #include "subtitles/burn.h"
 #include "subtitles/srt.h"

@@ -5,20 +5,12 @@
 #include "base/text.h"
 #include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/steps/steps.h"
+#include "projects/project_facts.h"
 #include "translation/srt_correction.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
-
-std::string source_language(const Json& project, std::span<const SrtCue> cues)
-{
-    const char* key = project.contains("original_lang") ? "original_lang" : "source_language";
-    std::string language = member_or(project, key, "auto");
-    if (!language.empty() && language != "auto")
-        return language;
-    return std::string(detect_subtitle_language(cues));
-}
 
 }
 
@@ -50,7 +42,9 @@ Result<> correct_subtitles_step(const StepContext& context)
         log_warn(LOG, "[SubtitleBurn] Original SRT is empty, skipping correction");
         return {};
     }
-    std::string language = source_language(context.project, cues);
+    std::string language = spoken_language(context.project);
+    if (language.empty())
+        language = detect_subtitle_language(cues);
     log_info(LOG, "[SubtitleBurn] Correction input: {} subtitles from {}, language {}", cues.size(), original,
              language);
 

@@ -4,6 +4,7 @@
 #include "pipeline/steps/speech_recognition.h"
 #include "pipeline/steps/steps.h"
 #include "projects/project.h"
+#include "projects/project_facts.h"
 #include "subtitles/srt.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "models/model_registry.h"
+#include "projects/project_facts.h"
 #include "settings/config.h"
 #include "speech/sensevoice_asr.h"
 #include "speech/subtitle_merger.h"
@@ -148,9 +149,7 @@ private:
 
 AsrSettings resolve_asr_settings(const Json& project)
 {
-    std::string hint = member_or(project, "original_lang", "");
-    if (hint.empty())
-        hint = member_or(project, "source_language", "");
+    std::string hint = spoken_language(project);
     return {hint.empty() ? "auto" : hint, whisper_model_of(project)};
 }
 

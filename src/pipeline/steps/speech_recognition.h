@@ -1,7 +1,7 @@
 // Speech to subtitles, with the engine that fits the language.
 #pragma once
 
-#include "pipeline/flow.h"
+#include "pipeline/step_context.h"
 
 struct AsrSettings {
     std::string language_hint; // a code, or "auto"

@@ -1,7 +1,7 @@
 // What the steps do. Each blocks until its work is done, failed or cancelled.
 #pragma once
 
-#include "pipeline/flow.h"
+#include "pipeline/step_context.h"
 
 // The video's sound as voice/original.wav.
 Result<> extract_audio_step(const StepContext& context);

@@ -331,7 +331,8 @@ function displayError(error, fallback) {
 function translatedError(error) {
     const code = errorCodeOf(error);
     if (!code || !hasText(code)) return null;
-    const text = tf(code, error?.error_params ?? []);
+    const detail = () => errorTechnicalDetail(error); // a path, say
+    const text = tf(code, error?.error_params ?? []).replace("{detail}", detail);
     return /\{\d+\}/.test(text) ? null : text;
 }
 

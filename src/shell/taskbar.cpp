@@ -1,4 +1,4 @@
-#include "pipeline/surroundings.h"
+#include "shell/taskbar.h"
 
 #include "base/guarded.h"
 

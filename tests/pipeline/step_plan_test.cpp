@@ -1,6 +1,8 @@
-#include "projects/project_steps.h"
+#include "pipeline/step_plan.h"
 
 #include <doctest/doctest.h>
+
+#include "pipeline/flow.h"
 
 TEST_CASE("The plan of a run follows the project's switches")
 {
@@ -24,15 +26,15 @@ TEST_CASE("The plan of a run follows the project's switches")
                   R"({"enable_srt_correction": "no", "enable_subtitle_remove": 1.0})",
                   "audio_extract subtitle_recognition subtitle_correction subtitle_burn ", 60},
          }) {
-        PipelineProgress progress(type, *parse_json(record));
+        PipelineProgress progress(flow_of(type), *parse_json(record));
         std::string found;
-        for (const ProjectStep& step : progress.steps())
-            found.append(step.key) += ' ';
+        for (const FlowStep* step : progress.steps())
+            found.append(step->key) += ' ';
         CHECK(found == steps);
         CHECK(progress.total_weight() == total);
-        CHECK(progress.overall_percent(progress.steps().back().key, 250) == 100);
+        CHECK(progress.overall_percent(progress.steps().back()->key, 250) == 100);
     }
-    PipelineProgress progress(ProjectType::VideoTrans, Json::object());
+    PipelineProgress progress(flow_of(ProjectType::VideoTrans), Json::object());
     CHECK(progress.overall_percent("translation", 50) == (33 + 3) * 100 / 71);
     CHECK(progress.overall_percent("speaker_diarize", 50) == 0);
 }
@@ -56,6 +58,7 @@ TEST_CASE("How far a project is")
              Case{32, ProjectType::VideoDownload, 0, 25},
          }) {
         CAPTURE(status);
-        CHECK(compute_progress_pct(status, type, {{"complete_step", complete_step}}) == percent);
+        CHECK(compute_progress_pct(
+                  {{"status", status}, {"project_type", type}, {"complete_step", complete_step}}) == percent);
     }
 }

@@ -1,4 +1,4 @@
-#include "pipeline/notification.h"
+#include "shell/notification.h"
 
 #include "base/log.h"
 #include "base/process.h"
