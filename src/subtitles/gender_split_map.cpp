@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json.h"
+#include "projects/project_facts.h"
 #include "subtitles/srt.h"
 
 namespace fs = std::filesystem;
