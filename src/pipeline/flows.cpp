@@ -1,7 +1,9 @@
 #include "pipeline/flow.h"
-#include "pipeline/steps/steps.h"
 
 #include <algorithm>
+
+#include "pipeline/cached_sessions.h"
+#include "pipeline/steps/steps.h"
 
 namespace {
 
@@ -61,7 +63,8 @@ const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution starte
     {"translation", 11, 6, TranslatingSubtitles, SubtitlesTranslated, {},
         {"srt/target.srt"}, {.pause = &REVIEW_OF_TRANSLATION}},
     {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, {},
-        SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav"}},
+        SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
+                 .afterwards = release_tts_sessions}},
     {"subtitle_position", 13, 2, AudioGenerated, AudioGenerated, {}},
     {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, {},
         FILM},
@@ -82,7 +85,8 @@ const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution
     {"emotion_recognition", 10, 4, RecognizingEmotions, EmotionsRecognized, {},
         {}, {.setting = "enable_emotion_recognition", .result = "srt/emotions.json", .failed_message = GENERIC}},
     {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, {},
-        SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav", .wording = "_voice"}},
+        SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
+                 .wording = "_voice", .afterwards = release_tts_sessions}},
     {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, {},
         FILM},
 }};

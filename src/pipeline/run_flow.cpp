@@ -90,6 +90,12 @@ private:
         return keys;
     }
 
+    int place_of(const FlowStep& step) const
+    {
+        const auto& steps = m_progress.plan().steps();
+        return static_cast<int>(std::ranges::find(steps, &step) - steps.begin());
+    }
+
     const FlowStep* first_to_do() const
     {
         const auto& steps = m_progress.plan().steps();
@@ -135,6 +141,7 @@ private:
             return failed(step, started.error());
 
         log_info(LOG, "[{}] Starting step: {}", m_flow.tag, step.key);
+        mem_probe(place_of(step), fmt::format("step {} start", step.key));
         StepContext context{.step = step.key,
                             .project_id = m_id,
                             .project_dir = m_project_dir,
@@ -179,6 +186,7 @@ private:
     Result<> completed(const FlowStep& step)
     {
         log_info(LOG, "[{}] Step completed: {}", m_flow.tag, step.key);
+        mem_probe(place_of(step), fmt::format("step {} done", step.key));
         m_completed = step.ordinal;
         if (m_record.contains(SKIPPED_STEPS))
             (void)change_project(m_id, [&](Json& record) { record[SKIPPED_STEPS].erase(step.key); });
@@ -197,9 +205,8 @@ private:
     {
         log_warn(LOG, "[{}] Step {} failed, going on without it: {}", m_flow.tag, step.key, error);
         send_status(step, "skipped", step.rules.failed_fallback);
-        (void)change_project(m_id, [&](Json& record) {
-            record[SKIPPED_STEPS][step.key] = step.rules.failed_fallback;
-        });
+        (void)change_project(
+            m_id, [&](Json& record) { record[SKIPPED_STEPS][step.key] = step.rules.failed_fallback; });
         if (step.ordinal <= m_completed) // nothing changed, so what follows is as good as before
             (void)set_complete_step(m_id, m_completed);
         return {};
