@@ -4,6 +4,7 @@
 #include "records/error_report.h"
 #include "records/feedback.h"
 #include "records/glossary.h"
+#include "records/glossary_csv.h"
 #include "voices/cloud_voices.h"
 #include "voices/system_roles.h"
 
@@ -36,6 +37,10 @@ std::vector<Command> record_commands()
         command("get_project_glossaries", Runs::Inline, {"projectId"}, collect_project_glossaries),
         command("import_glossary_csv", Runs::Inline, {"filePath", "name", "sourceLang", "targetLang"},
                 import_glossary_csv),
+        command("read_glossary_csv", Runs::Task, {"text"},
+                [](const std::string& text) {
+                    return parse_glossary_csv(text);
+                }),
         command("export_glossary_csv", Runs::Inline, {"glossaryId", "outputPath"},
                 succeeds(export_glossary_csv)),
 

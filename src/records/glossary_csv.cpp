@@ -62,13 +62,30 @@ Row read_row(std::string_view text, std::size_t at, char separator)
     return row ? *std::move(row) : *read_row(text, at, separator, Quotes::EndWithLine);
 }
 
-// Spreadsheets of many countries write semicolons, since the comma is in their numbers.
+// Spreadsheets of many countries write semicolons, since the comma is in their numbers; others write tabs.
+// The one under which most of the first rows have as many fields as the first.
 char separator_of(std::string_view text)
 {
-    std::size_t begin = text.size() - trim_start(text).size();
-    bool only_semicolons =
-        read_row(text, begin, ',').fields.size() == 1 && read_row(text, begin, ';').fields.size() > 1;
-    return only_semicolons ? ';' : ',';
+    constexpr int LOOKED_AT = 50;
+    char best = ',';
+    int most = 0;
+    for (char separator : {'\t', ',', ';'}) {
+        std::size_t at = text.size() - trim_start(text).size(), width = 0;
+        int alike = 0;
+        for (int rows = 0; rows < LOOKED_AT && at < text.size(); ++rows) {
+            auto [fields, end] = read_row(text, at, separator);
+            if (width == 0)
+                width = fields.size();
+            if (width > 1 && fields.size() == width)
+                ++alike;
+            at = end;
+        }
+        if (alike > most) {
+            most = alike;
+            best = separator;
+        }
+    }
+    return best;
 }
 
 bool is_one_of(std::string_view field, std::span<const std::string_view> titles)

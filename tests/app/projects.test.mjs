@@ -52,9 +52,9 @@ async function chooseFilm(app, folder, name) {
 // The new project is processed at once, which is not this test's subject; a dialog may tell that it failed.
 async function endRun(app) {
     await app.waitUntil(`
-        if (!run.ended) await lumastra.invoke("cancel_pipeline", { projectId: run.projectId });
+        if (!pipelineRun.ended) await lumastra.invoke("cancel_pipeline", { projectId: pipelineRun.projectId });
         document.querySelector("[data-modal-close]")?.click();
-        return Boolean(run.ended) && !document.querySelector(".modal-overlay")`);
+        return Boolean(pipelineRun.ended) && !document.querySelector(".modal-overlay")`);
 }
 
 // SHOTS=/tmp/shots keeps pictures of what showed.

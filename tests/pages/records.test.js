@@ -1,17 +1,37 @@
 const assert = require("node:assert/strict");
-const fs = require("node:fs");
-const path = require("node:path");
 const { test } = require("node:test");
 const { openPages } = require("./pages.js");
 
-test("The glossary page reads tables as the program's import does", async () => {
-    const page = await openPages();
-    const cases = JSON.parse(fs.readFileSync(path.join(__dirname, "../records/glossary_csv_cases.json"), "utf8"));
-    for (const { about, text, entries } of cases) {
-        const read = page.run("parseGlossaryCsv")(text);
-        const rows = Array.from(read, (entry) => [entry.source, entry.target, entry.case_sensitive, entry.whole_word]);
-        assert.deepEqual(rows, entries, about);
-    }
+test("A changed term leaves all others as they are", async () => {
+    const entry = (source, target, more) => ({ source, target, case_sensitive: false, whole_word: true, ...more });
+    const entries = [entry("New\nYork", "a"), entry("alone", ""), entry("API", "x", { case_sensitive: true })];
+    const page = await openPages({
+        path: "/glossaries",
+        answers: {
+            list_glossaries: () => [{ id: "g", name: "n", source_lang: "en", target_lang: "de", entries }],
+            read_glossary_csv: () => [entry("read", "gelesen"), entry("half", "")],
+        },
+    });
+    const saved = () => page.calls.filter(([name]) => name === "update_glossary").at(-1)?.[1].data.entries;
+    const type = (row, column, text) => {
+        const field = page.document.querySelectorAll(".term-row")[row].querySelectorAll("textarea")[column];
+        field.value = text;
+        field.dispatchEvent(new page.window.Event("input", { bubbles: true }));
+    };
+    type(2, 1, "y");
+    page.click("[data-action=addTerm]"); // never filled in
+    await page.run("saveLastWords")();
+    assert.deepEqual(saved(), [entries[0], entries[1], { ...entries[2], target: "y" }]);
+
+    await page.open("/glossaries");
+    const file = page.document.querySelector("#glossaryFile");
+    const bytes = new TextEncoder().encode("read,gelesen").buffer;
+    Object.defineProperty(file, "files", { value: [{ arrayBuffer: async () => bytes }] });
+    file.dispatchEvent(new page.window.Event("change", { bubbles: true }));
+    await page.settle();
+    for (let click = 0; click < 2; click++) page.click("[data-action=removeTerm]");
+    await page.run("saveLastWords")();
+    assert.deepEqual(saved().map(({ source }) => source), ["alone", "API", "read"]);
 });
 
 test("Voices: filters narrow the lists, last the program's life, and forget what is gone", async () => {

@@ -47,6 +47,14 @@ function textField({
         </div>`;
 }
 
+// A box that grows with its text, in the direction of its language.
+function growingBox(value = "", attributes = "") {
+    return html`
+        <span class="growing-box" data-text="${value}">
+            <textarea class="form-input" rows="1" dir="auto" ${attributes}>${value}</textarea>
+        </span>`;
+}
+
 function selectField({ id, label, help, choices, value, attributes = "" }) {
     return html`
         <div class="form-group">
@@ -111,6 +119,7 @@ document.addEventListener(
     "input",
     ({ target }) => {
         target.setCustomValidity?.("");
+        if (target.parentElement?.matches(".growing-box")) target.parentElement.dataset.text = target.value;
         if (target.getAttribute("aria-invalid") === "true") showFieldError(target.id);
     },
     true,

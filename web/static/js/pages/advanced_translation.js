@@ -93,10 +93,9 @@ async function renderAdvancedTranslation() {
     Segmented.wire(root, { onPick: switchAidTab });
     const editor = root.querySelector("#aidEditor");
     editor.addEventListener("input", ({ target }) => {
-        if (target.type !== "file") shownAid().scheduleSave();
-    });
-    editor.addEventListener("change", ({ target }) => {
-        if (target.type === "file") importGlossaryTerms(target);
+        if (target.type === "file") return;
+        if (target.dataset.member) changeTerm(target);
+        shownAid().scheduleSave();
     });
     await showAidTab();
 }
@@ -108,14 +107,10 @@ const AID_ACTIONS = {
         shownAid().openDialog();
     },
     delete: deleteAid,
-    addTerm: () => {
-        waitingTerms.push({});
-        drawTerms(Infinity);
-        document.querySelector(".term-group:last-child > :last-child input").focus();
-        shownAid().scheduleSave();
-    },
+    addTerm: addEmptyTerm,
     removeTerm,
     importTerms: () => document.getElementById("glossaryFile").click(),
+    readTerms: readGlossaryTerms,
     exportTerms: exportGlossary,
 };
 
@@ -162,11 +157,10 @@ function drawAidList() {
 
 function drawAidEditor(record) {
     const { emptyText, editor } = shownAid();
-    waitingTerms = [];
     fill(document.getElementById("aidEditor"), record
         ? editor(record)
         : html`<div class="empty-state">${ICONS.book}<p>${t(emptyText)}</p></div>`);
-    if (record?.entries) showTerms(record.entries);
+    if (record?.entries) showTerms(record);
 }
 
 function selectAid(id) {
@@ -244,82 +238,96 @@ function glossaryEditor(glossary) {
                 ${host.present() ? "" : "hidden"}>${t("Export CSV")}</button>
             <button type="button" class="btn btn-secondary btn-sm" data-action="importTerms">${t("Import CSV")}</button>
             <button type="button" class="btn btn-ghost btn-ghost--danger btn-sm" data-action="delete">${t("Delete")}</button>
-            <input type="file" id="glossaryFile" accept=".csv" hidden>
+            <input type="file" id="glossaryFile" data-action="readTerms" accept=".csv,.tsv,.txt" hidden>
         </div>
-        <div id="glossaryTerms"></div>
-        <button type="button" class="btn btn-secondary btn-square-md" data-action="addTerm" aria-label="${t("Add")}">+</button>
-        <p class="form-help glossary-empty">${t("No entries yet")}</p>`;
+        <div class="term-list" id="glossaryTerms"></div>
+        <p class="form-help glossary-empty">${t("No entries yet")}</p>
+        <button type="button" class="btn btn-secondary btn-square-md" data-action="addTerm" aria-label="${t("Add")}"
+            title="${t("Add")}">+</button>`;
 }
 
-// The page shows no switches for letter case and whole words; what an import has set stays with its term.
-function termRow({ source = "", target = "", case_sensitive: isCaseSensitive = false, whole_word: isWholeWord = true } = {}) {
-    const field = (value, label) => html`
-        <input class="form-input" value="${value}" placeholder="${t(label)}" aria-label="${t(label)}">`;
+// The terms that show, also those that are not whole yet. What the page has no field for stays with its term.
+let shownTerms = [];
+let termList = null;
+
+function showTerms({ entries }) {
+    shownTerms = entries.map((entry) => ({ ...entry }));
+    termList = new LongList(document.getElementById("glossaryTerms"), termRow, 40);
+    termList.reset(shownTerms.length);
+}
+
+function termRow(place) {
+    const { source, target } = shownTerms[place];
+    const box = (member, value, label) =>
+        growingBox(value, html`data-member="${member}" placeholder="${label}" aria-label="${label}"`);
     return html`
-        <div class="term-row" data-case="${isCaseSensitive}" data-word="${isWholeWord}">
-            ${field(source, "Source Term")}${field(target, "Target Term")}
+        <div class="term-row" data-place="${place}">
+            ${box("source", source, t("Source Term"))}${box("target", target, t("Target Term"))}
             <button type="button" class="btn btn-ghost btn-sm" data-action="removeTerm" title="${t("Delete")}"
                 aria-label="${t("Delete")}">×</button>
         </div>`;
 }
 
-// Thousands of rows take seconds to lay out. They come in groups, and a group out of sight costs little.
-const TERMS_AT_ONCE = 500;
-let waitingTerms = []; // those of the shown glossary that have no row yet
-
-function showTerms(entries) {
-    const isDrawing = waitingTerms.length > 0;
-    waitingTerms.push(...entries);
-    if (!isDrawing) drawTerms(TERMS_AT_ONCE);
+function placeOfTerm(element) {
+    return Number(element.closest(".term-row").dataset.place);
 }
 
-function drawTerms(count) {
-    const rows = waitingTerms.splice(0, count).map(termRow);
-    const terms = document.getElementById("glossaryTerms");
-    if (rows.length > 0) terms?.insertAdjacentHTML("beforeend", html`<div class="term-group">${rows}</div>`);
-    if (waitingTerms.length > 0) requestAnimationFrame(() => drawTerms(TERMS_AT_ONCE));
+function changeTerm(field) {
+    const term = shownTerms[placeOfTerm(field)];
+    Object.assign(term, { [field.dataset.member]: field.value.trim(), isChanged: true });
+}
+
+function addTerms(entries) {
+    const first = shownTerms.length;
+    shownTerms.push(...entries.map((entry) => ({ ...entry, isChanged: true })));
+    termList.reset(shownTerms.length);
+    termList.show(first);
+    shownAid().scheduleSave();
+}
+
+function addEmptyTerm() {
+    addTerms([{ source: "", target: "", case_sensitive: false, whole_word: true }]);
+    termList.row(shownTerms.length - 1).querySelector("textarea").focus({ preventScroll: true });
 }
 
 function removeTerm(button) {
-    if (button.classList.contains("btn-danger")) {
-        const group = button.closest(".term-group");
-        button.closest(".term-row").remove();
-        if (group.childElementCount === 0) group.remove();
-        shownAid().scheduleSave();
+    if (!button.classList.contains("btn-danger")) {
+        button.classList.replace("btn-ghost", "btn-danger");
+        button.textContent = t("Confirm");
         return;
     }
-    button.classList.replace("btn-ghost", "btn-danger");
-    button.textContent = t("Confirm");
+    const place = placeOfTerm(button);
+    shownTerms.splice(place, 1);
+    termList.reset(shownTerms.length);
+    if (shownTerms.length > 0) termList.row(Math.min(place, shownTerms.length - 1)).querySelector("button").focus();
+    shownAid().scheduleSave();
 }
 
+// A term that was changed counts once it is whole; one that was not stays as it was stored.
 function collectGlossary(editor, { name, source_lang, target_lang }) {
-    const entries = [...editor.querySelectorAll(".term-row")].map((row) => {
-        const [source, target] = [...row.querySelectorAll("input")].map((field) => field.value.trim());
-        return { source, target, case_sensitive: row.dataset.case === "true", whole_word: row.dataset.word === "true" };
-    });
-    const isWhole = ({ source, target }) => source && target;
-    return { name, source_lang, target_lang, entries: [...entries, ...waitingTerms].filter(isWhole) };
+    const entries = shownTerms
+        .filter(({ source, target, isChanged }) => !isChanged || (source && target))
+        .map(({ isChanged, ...entry }) => entry);
+    return { name, source_lang, target_lang, entries };
 }
 
-async function importGlossaryTerms(input) {
+async function readGlossaryTerms(input) {
     const [file] = input.files;
     if (!file) return;
     let entries;
     try {
         const text = new TextDecoder("utf-8", { fatal: true }).decode(await file.arrayBuffer());
-        entries = parseGlossaryCsv(text).filter(({ source, target }) => source && target);
+        entries = await whileOpen(host.invoke("read_glossary_csv", { text }));
     } catch (error) {
         console.warn("[Glossary] CSV not read:", error.message);
         toast(t("The file could not be read. Save it as CSV in UTF-8."), "error");
-    }
-    input.value = ""; // the same file can be chosen again
-    if (!entries || !input.isConnected) return;
-    if (entries.length === 0) {
-        toast(t("CSV file contains no valid entries"), "warning");
         return;
+    } finally {
+        input.value = ""; // the same file can be chosen again
     }
-    showTerms(entries);
-    shownAid().scheduleSave();
+    const whole = entries.filter(({ source, target }) => source && target);
+    if (whole.length === 0) toast(t("CSV file contains no valid entries"), "warning");
+    else addTerms(whole);
 }
 
 async function exportGlossary(button) {
