@@ -65,7 +65,7 @@ const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution starte
     {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, {},
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
                  .afterwards = release_tts_sessions}},
-    {"subtitle_position", 13, 2, AudioGenerated, AudioGenerated, {}},
+    {"subtitle_position", 13, 2, AudioGenerated, AudioGenerated, position_subtitles_step},
     {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, {},
         FILM},
 }};

@@ -123,7 +123,9 @@ private:
         bool marked = step.ordinal <= m_completed;
         if (step.rules.result.empty())
             return marked;
-        return (marked || step.rules.result_is_enough) && path_exists(m_project_dir / step.rules.result);
+        fs::path result = m_project_dir / step.rules.result; // old projects have no subfolders
+        return (marked || step.rules.result_is_enough) &&
+               (path_exists(result) || path_exists(m_project_dir / result.filename()));
     }
 
     void skip_done(const FlowStep& step)

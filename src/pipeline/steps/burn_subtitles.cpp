@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "media/probe.h"
 #include "pipeline/steps/steps.h"
-#include "pipeline/subtitle_position.h"
+#include "pipeline/steps/video_input.h"
 #include "projects/project.h"
 #include "projects/project_facts.h"
 #include "subtitles/ass.h"
@@ -13,35 +13,6 @@
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
-
-// Without the old burned-in subtitles, where they were removed.
-fs::path choose_video_input(const StepContext& context)
-{
-    fs::path cleaned = video_dir(context.project_dir) / "cleaned.mp4";
-    bool removes = read_bool_setting(context.project, "enable_subtitle_remove").value_or(false);
-    return removes && path_exists(cleaned) ? cleaned : context.video;
-}
-
-// "top", or anything else for the bottom. Stored, so that it stays when the next analysis fails.
-Result<std::string> choose_position(const StepContext& context, const fs::path& video)
-{
-    std::string position = member_or(context.project, "subtitle_position_mode", "auto");
-    if (position == "auto") {
-        auto found = detect_subtitle_position(video, context.project_dir, context.stop);
-        if (context.stop.stop_requested())
-            return std::unexpected(user_cancelled_error());
-        if (!found) {
-            log_warn(LOG, "[SubtitleBurn] Subtitle position analysis failed: {}, using default (bottom)",
-                     found.error());
-            return member_or(context.project, "subtitle_position", "bottom");
-        }
-        position = *found;
-    }
-    log_info(LOG, "[SubtitleBurn] Subtitle position: {}", position);
-    if (auto stored = update_project_fields(context.project_id, {{"subtitle_position", position}}); !stored)
-        log_warn(LOG, "[SubtitleBurn] Failed to write subtitle_position: {}", stored.error());
-    return position;
-}
 
 // The corrected ones, else those that were recognised.
 Result<fs::path> choose_subtitles(const fs::path& project_dir)
@@ -63,7 +34,10 @@ Result<> burn_subtitles_step(const StepContext& context)
     fs::path subtitles = TRY(choose_subtitles(context.project_dir));
     SubtitleStyle style =
         resolve_subtitle_style(context.project.value("subtitle_style", Json())).value_or(SubtitleStyle{});
-    std::string position = TRY(choose_position(context, video));
+    std::string position = TRY(
+        choose_subtitle_position(context, video, member_or(context.project, "subtitle_position", "bottom")));
+    if (auto stored = update_project_fields(context.project_id, {{"subtitle_position", position}}); !stored)
+        log_warn(LOG, "[SubtitleBurn] Failed to write subtitle_position: {}", stored.error());
     style.alignment = position == "top" ? 8 : 2;
 
     fs::path document = srt_dir(context.project_dir) / "subtitles.ass";

@@ -6,6 +6,9 @@
 // The video's sound as voice/original.wav.
 Result<> extract_audio_step(const StepContext& context);
 
+// Stores where on the picture the subtitles go.
+Result<> position_subtitles_step(const StepContext& context);
+
 // For subtitle projects.
 Result<> recognize_subtitles_step(const StepContext& context);
 Result<> correct_subtitles_step(const StepContext& context);
