@@ -94,6 +94,51 @@ function stepToRetry(project) {
     return project.failed_step || (steps.find((stage) => !isStepDone(project, stage)) ?? steps[0]).key;
 }
 
+// By status code: label and look.
+const STATUS_PILLS = [
+    ["Not Started", "pending"],
+    ["Created", "pending"],
+    ["Uploaded", "pending"],
+    ["Audio Extracting", "running"],
+    ["Audio Extraction Complete", "running"],
+    ["Vocal Separation in Progress", "running"],
+    ["Vocal Separation Complete", "running"],
+    ["Voice Recognition in Progress", "running"],
+    ["Voice Recognition Complete", "running"],
+    ["Translating Subtitles", "running"],
+    ["Translation Complete", "running"],
+    ["Generating Audio", "running"],
+    ["Audio Generated", "running"],
+    ["Merging Video", "running"],
+    ["Video Synthesis Complete", "running"],
+    ["Completed", "completed"],
+    ["Exported", "completed"],
+    ["Completed", "completed"],
+    ["Exported", "completed"],
+    ["Cancelled", "cancelled"],
+    ["Failed", "error"],
+    ["Burning Subtitles", "running"],
+    ["Subtitles Burned", "completed"],
+    ["Correction", "running"],
+    ["Correction", "running"],
+    ["Speaker Diarization", "running"],
+    ["Speaker Diarization", "running"],
+    ["Subtitle Removal", "running"],
+    ["Subtitle Removal", "running"],
+    ["Emotion Recognition", "running"],
+    ["Emotion Recognition", "running"],
+    ["Processing", "running"],
+    ["Processing", "running"],
+];
+
+function getStatusLabel(status) {
+    return t(STATUS_PILLS[status]?.[0] ?? (status || status === 0 ? String(status) : "Not Started"));
+}
+
+function getStatusClass(status) {
+    return `status-${STATUS_PILLS[status]?.[1] ?? "pending"}`;
+}
+
 // The project that is being processed, as far as the front-end has heard. A run ends with an event named "flow_...".
 let runningProjectId = null;
 

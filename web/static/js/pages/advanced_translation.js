@@ -81,11 +81,11 @@ async function renderAdvancedTranslation() {
     const tabs = Object.entries(TRANSLATION_AIDS).map(([id, { tab }]) => ({ id, label: t(tab) }));
     const { root } = showPage(
         html`
-        <div class="page aids-page">
+        <div class="page list-detail-page">
             ${Segmented.render({ items: tabs, activeId: shownAidTab, label: t("Advanced Translation") })}
-            <div class="aids">
-                <div class="card aid-list" id="aidList"></div>
-                <div class="card aid-editor" id="aidEditor"></div>
+            <div class="list-detail">
+                <div class="card list-detail__list" id="aidList"></div>
+                <div class="card list-detail__detail" id="aidEditor"></div>
             </div>
         </div>`,
         { actions: AID_ACTIONS, onLeave: () => shownAid().save() },
@@ -118,7 +118,7 @@ async function switchAidTab(id) {
     if (id === shownAidTab) return;
     shownAid().save();
     shownAidTab = id;
-    Segmented.setActive(document.querySelector(".aids-page"), { activeId: id });
+    Segmented.setActive(document.querySelector(".list-detail-page"), { activeId: id });
     await showAidTab();
 }
 
@@ -143,14 +143,14 @@ function drawAidList() {
     const rows = records.map((record) => {
         const isSelected = record.id === selectedId;
         return html`
-            <button type="button" class="aid-list__item ${isSelected ? "selected" : ""}" data-action="select"
+            <button type="button" class="list-detail__item ${isSelected ? "selected" : ""}" data-action="select"
                 data-id="${record.id}" aria-current="${isSelected}">
                 <span class="truncate">${record.name}</span>
                 <small class="text-muted">${describe(record)}</small>
             </button>`;
     });
     fill(document.getElementById("aidList"), html`
-        <button type="button" class="aid-list__item aid-list__item--new" data-action="create">
+        <button type="button" class="list-detail__item list-detail__item--new" data-action="create">
             <span>+ ${t(newLabel)}</span>
         </button>${rows}`);
 }
@@ -232,7 +232,7 @@ function languagePair(glossary) {
 
 function glossaryEditor(glossary) {
     return html`
-        <div class="aid-editor__header">
+        <div class="list-detail__header">
             <strong>${languagePair(glossary)}</strong>
             <button type="button" class="btn btn-secondary btn-sm" data-action="exportTerms"
                 ${host.present() ? "" : "hidden"}>${t("Export CSV")}</button>
@@ -375,8 +375,8 @@ function openGlossaryDialog() {
 
 function presetEditor({ name, instruction }) {
     return html`
-        <div class="aid-editor__header">
-            <input class="form-input aid-editor__name" id="presetNameField" value="${name}"
+        <div class="list-detail__header">
+            <input class="form-input list-detail__name" id="presetNameField" value="${name}"
                 placeholder="${t("Preset Name")}" aria-label="${t("Preset Name")}">
             <button type="button" class="btn btn-ghost btn-ghost--danger btn-sm" data-action="delete">${t("Delete")}</button>
         </div>

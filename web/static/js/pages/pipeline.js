@@ -57,12 +57,6 @@ async function renderPipeline([projectId] = []) {
     else await reloadRun(projectId); // a step may have begun before the page was listening
 }
 
-async function loadProject(projectId) {
-    const project = await api.get(`/projects/${projectId}`);
-    if (!project) throw new Error("[ERR_PROJECT_NOT_FOUND]");
-    return project;
-}
-
 async function startRun() {
     const { projectId } = pipelineRun;
     try {
@@ -243,10 +237,6 @@ function showCancelButton(isShown) {
 // Progress comes many times a second.
 function drawRunSoon() {
     pipelineRun.drawTimer ??= setTimeout(drawRun, DRAW_PERIOD_MS);
-}
-
-function isPathThere(path) {
-    return isPageThere(ROUTES.find((route) => route.path === path));
 }
 
 // --- Following the run ---

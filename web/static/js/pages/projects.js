@@ -7,72 +7,8 @@ const POPUP_DELAY_MS = 600;
 const POPUP_HIDE_MS = 200;
 const TRANSLATION_DONE = 11; // complete_step of an expert translation that can be reviewed
 
-const PROJECT_LISTS = {
-    1: { path: "/", page: "Expert Video Translation", badge: ["translation", "Expert Translation"] },
-    2: { path: "/quick", page: "Quick Video Translation", badge: ["quick", "Quick Translation"] },
-    3: { path: "/subtitle", page: "Video Subtitle", badge: ["subtitle", "Video Subtitle"] },
-    4: { path: "/remix", page: "Video Dub", badge: ["dub", "Video Dub"] },
-};
-
-// By status code: label and look.
-const STATUS_PILLS = [
-    ["Not Started", "pending"],
-    ["Created", "pending"],
-    ["Uploaded", "pending"],
-    ["Audio Extracting", "running"],
-    ["Audio Extraction Complete", "running"],
-    ["Vocal Separation in Progress", "running"],
-    ["Vocal Separation Complete", "running"],
-    ["Voice Recognition in Progress", "running"],
-    ["Voice Recognition Complete", "running"],
-    ["Translating Subtitles", "running"],
-    ["Translation Complete", "running"],
-    ["Generating Audio", "running"],
-    ["Audio Generated", "running"],
-    ["Merging Video", "running"],
-    ["Video Synthesis Complete", "running"],
-    ["Completed", "completed"],
-    ["Exported", "completed"],
-    ["Completed", "completed"],
-    ["Exported", "completed"],
-    ["Cancelled", "cancelled"],
-    ["Failed", "error"],
-    ["Burning Subtitles", "running"],
-    ["Subtitles Burned", "completed"],
-    ["Correction", "running"],
-    ["Correction", "running"],
-    ["Speaker Diarization", "running"],
-    ["Speaker Diarization", "running"],
-    ["Subtitle Removal", "running"],
-    ["Subtitle Removal", "running"],
-    ["Emotion Recognition", "running"],
-    ["Emotion Recognition", "running"],
-    ["Processing", "running"],
-    ["Processing", "running"],
-];
-
 let shownProjectType = 2;
 let projectsRefreshTimer = null;
-
-function getStatusLabel(status) {
-    return t(STATUS_PILLS[status]?.[0] ?? (status || status === 0 ? String(status) : "Not Started"));
-}
-
-function getStatusClass(status) {
-    return `status-${STATUS_PILLS[status]?.[1] ?? "pending"}`;
-}
-
-function completedProjectRoute(projectType, projectId) {
-    return `${[1, 2].includes(projectType) ? "/preview" : "/editor"}/${projectId}`;
-}
-
-function viewProject(id) {
-    router.navigate(`/editor/${id}`);
-}
-
-function viewPipeline(id) {
-    router.navigate(`/pipeline/${id}`);
-}
 
 // --- The list ---
 
@@ -254,7 +190,10 @@ const PROJECT_ACTIONS = {
     folder: (button) => openProjectDir(shownProject(projectIdOf(button))?.project_dir),
     edit: (button) => viewProject(projectIdOf(button)),
     rename: (button) => showRenameDialog(projectIdOf(button), shownProject(projectIdOf(button))?.name),
-    delete: (button) => deleteProject(projectIdOf(button)),
+    delete: (button) => {
+        const id = projectIdOf(button);
+        deleteProject(shownProject(id), () => forgetProject(id));
+    },
 };
 
 function openProjectCard({ dataset: { id, action, projectType, status, completeStep } }) {
@@ -407,107 +346,6 @@ function showThumbnail(projectId, path) {
     }
     const area = cardElement(projectId)?.querySelector(".project-card__thumbnail");
     if (area && !area.querySelector("img")) area.insertAdjacentHTML("beforeend", thumbnailImage(path));
-}
-
-// --- What is done to a project ---
-
-async function openProjectDir(path) {
-    if (!path) {
-        toast(t("Project directory does not exist"), "warning");
-        return;
-    }
-    try {
-        if ((await NativeBridge.openDirectory(path)) === false) toast(t("Cannot open directory"), "warning");
-    } catch (error) {
-        toast(displayError(error, t("Failed to open directory")), "warning");
-    }
-}
-
-async function retryProject(id) {
-    const failed = (message, error) =>
-        showError(message, "pipeline", { level: "modal", error });
-    try {
-        const project = await api.get(`/projects/${id}`);
-        const answer = await api.post("/pipeline/retry", { project_id: id, step_key: stepToRetry(project) });
-        if (!answer?.success) {
-            failed(answer?.error || t("Failed to retry project"));
-            return;
-        }
-        toast(t("Project reset successfully. Starting pipeline..."));
-        router.navigate(`/pipeline/${id}?fromRetry=1`);
-    } catch (error) {
-        failed(displayError(error, t("Failed to retry project")), error);
-    }
-}
-
-function showDuplicateName(title, name) {
-    showErrorModal(title, tf('Project name "{0}" already exists, please choose a different name', [name]));
-}
-
-function showProjectFailure(error, title, name) {
-    if (errorCodeOf(error) === "ERR_PROJECT_NAME_EXISTS") showDuplicateName(title, name);
-    else showError(displayError(error, title), "project", { level: "modal", error });
-}
-
-function showRenameDialog(projectId, currentName = "", onRenamed = reloadProjects) {
-    const dialog = createModal({
-        title: t("Rename Project"),
-        body: html`
-            <label class="form-label" for="newProjectName">${t("Project name")}</label>
-            <input class="form-input" id="newProjectName" value="${currentName}">`,
-        footer: html`
-            <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
-            <button type="button" class="btn btn-primary" data-action="confirm">${t("Confirm")}</button>`,
-        size: "small",
-        enterConfirm: true,
-    });
-    onActions(dialog.modal, { confirm: (button) => renameProject(projectId, dialog, button, onRenamed) });
-}
-
-async function renameProject(projectId, dialog, button, onRenamed) {
-    const name = dialog.body.querySelector("input").value.trim();
-    if (name.length < 2) {
-        toast(t(name ? "Project name must be at least 2 characters" : "Project name cannot be empty"), "warning");
-        return;
-    }
-    button.disabled = true;
-    try {
-        await api.put(`/projects/${projectId}`, { name });
-        dialog.close();
-        toast(t("Project renamed"));
-        onRenamed();
-    } catch (error) {
-        button.disabled = false;
-        showProjectFailure(error, t("Rename failed"), name);
-    }
-}
-
-function deleteProject(id) {
-    const name = shownProject(id)?.name ?? t("This Project");
-    const dialog = createModal({
-        title: t("Confirm Delete"),
-        body: html`
-            <p>${tf("Are you sure you want to delete the project {0}?", [html`<strong>${name}</strong>`])}</p>
-            <p class="form-help">${t("This action cannot be undone. Files and records will be deleted.")}</p>`,
-        footer: html`
-            <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
-            <button type="button" class="btn btn-danger btn-primary" data-action="confirm" data-autofocus>${t("Delete")}</button>`,
-        size: "small",
-        enterConfirm: true,
-    });
-    onActions(dialog.modal, {
-        confirm: async (button) => {
-            button.disabled = true;
-            try {
-                await api.delete(`/projects/${id}`);
-                forgetProject(id);
-                toast(t("Project deleted"));
-            } catch (error) {
-                showError(displayError(error, t("Delete failed")), "project", { level: "modal", error });
-            }
-            dialog.close();
-        },
-    });
 }
 
 function forgetProject(id) {

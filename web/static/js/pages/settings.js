@@ -1,7 +1,5 @@
-// The settings page, and the page's copy of the configuration.
+// The settings page.
 
-window._settingsData = {}; // what was last loaded
-let settingsLoaded = false; // whether the last load succeeded
 let activeSettingsTab = "general";
 
 const EXPERIMENTAL_FEATURES = [
@@ -15,17 +13,6 @@ const STORAGE_FOLDERS = [
     ["models_dir", "Model Storage Path"],
     ["project_storage_path", "Project Storage Path"],
 ];
-
-async function loadSettingsData() {
-    try {
-        window._settingsData = await api.get("/system/config");
-        settingsLoaded = true;
-    } catch (error) {
-        settingsLoaded = false;
-        showError(displayError(error, t("Failed to load settings")), "settings", { error });
-    }
-    applyAppearance(window._settingsData);
-}
 
 async function renderSettings() {
     await whileOpen(loadSettingsData());

@@ -1,0 +1,121 @@
+// What every page may do with a project: load, open, retry, rename and delete it.
+
+// By type: where its projects are listed, and how a card names it.
+const PROJECT_LISTS = {
+    1: { path: "/", page: "Expert Video Translation", badge: ["translation", "Expert Translation"] },
+    2: { path: "/quick", page: "Quick Video Translation", badge: ["quick", "Quick Translation"] },
+    3: { path: "/subtitle", page: "Video Subtitle", badge: ["subtitle", "Video Subtitle"] },
+    4: { path: "/remix", page: "Video Dub", badge: ["dub", "Video Dub"] },
+};
+
+async function loadProject(projectId) {
+    const project = await api.get(`/projects/${projectId}`);
+    if (!project) throw new Error("[ERR_PROJECT_NOT_FOUND]");
+    return project;
+}
+
+function completedProjectRoute(projectType, projectId) {
+    return `${[1, 2].includes(projectType) ? "/preview" : "/editor"}/${projectId}`;
+}
+
+function viewProject(id) {
+    router.navigate(`/editor/${id}`);
+}
+
+function viewPipeline(id) {
+    router.navigate(`/pipeline/${id}`);
+}
+
+async function openProjectDir(path) {
+    if (!path) {
+        toast(t("Project directory does not exist"), "warning");
+        return;
+    }
+    try {
+        if ((await NativeBridge.openDirectory(path)) === false) toast(t("Cannot open directory"), "warning");
+    } catch (error) {
+        toast(displayError(error, t("Failed to open directory")), "warning");
+    }
+}
+
+async function retryProject(id) {
+    const failed = (message, error) => showError(message, "pipeline", { level: "modal", error });
+    try {
+        const project = await api.get(`/projects/${id}`);
+        const answer = await api.post("/pipeline/retry", { project_id: id, step_key: stepToRetry(project) });
+        if (!answer?.success) {
+            failed(answer?.error || t("Failed to retry project"));
+            return;
+        }
+        toast(t("Project reset successfully. Starting pipeline..."));
+        router.navigate(`/pipeline/${id}?fromRetry=1`);
+    } catch (error) {
+        failed(displayError(error, t("Failed to retry project")), error);
+    }
+}
+
+function showDuplicateName(title, name) {
+    showErrorModal(title, tf('Project name "{0}" already exists, please choose a different name', [name]));
+}
+
+function showProjectFailure(error, title, name) {
+    if (errorCodeOf(error) === "ERR_PROJECT_NAME_EXISTS") showDuplicateName(title, name);
+    else showError(displayError(error, title), "project", { level: "modal", error });
+}
+
+function showRenameDialog(projectId, currentName = "", onRenamed = reloadProjects) {
+    const dialog = createModal({
+        title: t("Rename Project"),
+        body: textField({ id: "newProjectName", label: t("Project name"), value: currentName }),
+        footer: html`
+            <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
+            <button type="button" class="btn btn-primary" data-action="confirm">${t("Confirm")}</button>`,
+        size: "small",
+        enterConfirm: true,
+    });
+    onActions(dialog.modal, { confirm: () => renameProject(projectId, dialog, onRenamed) });
+}
+
+async function renameProject(projectId, dialog, onRenamed) {
+    const name = dialog.body.querySelector("input").value.trim();
+    if (name.length < 2) {
+        toast(t(name ? "Project name must be at least 2 characters" : "Project name cannot be empty"), "warning");
+        return;
+    }
+    try {
+        await api.put(`/projects/${projectId}`, { name });
+    } catch (error) {
+        showProjectFailure(error, t("Rename failed"), name);
+        return;
+    }
+    dialog.close();
+    toast(t("Project renamed"));
+    onRenamed();
+}
+
+function deleteProject({ id, name = t("This Project") }, onDeleted) {
+    const [before, after] = t("Are you sure you want to delete the project {0}?").split("{0}");
+    const dialog = createModal({
+        title: t("Confirm Delete"),
+        body: html`
+            <p>${before}<strong>${name}</strong>${after}</p>
+            <p class="form-help">${t("This action cannot be undone. Files and records will be deleted.")}</p>`,
+        footer: html`
+            <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
+            <button type="button" class="btn btn-danger btn-primary" data-action="confirm" data-autofocus>${t("Delete")}</button>`,
+        size: "small",
+        enterConfirm: true,
+    });
+    onActions(dialog.modal, {
+        confirm: async () => {
+            try {
+                await api.delete(`/projects/${id}`);
+                onDeleted();
+                toast(t("Project deleted"));
+            } catch (error) {
+                showError(displayError(error, t("Delete failed")), "project", { level: "modal", error });
+            }
+            dialog.close();
+        },
+    });
+}
