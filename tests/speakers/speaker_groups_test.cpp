@@ -48,6 +48,20 @@ TEST_CASE("Alike voices become one speaker")
     }
 }
 
+TEST_CASE("Twenty voices stay twenty speakers, however often each speaks")
+{
+    std::vector<SpeakerTurn> turns;
+    for (int i = 0; i < 100; i++) // the diarization hears two voices in each
+        turns.push_back({i * 5.0, i * 5.0 + 5, speaker_label(i % 40)});
+    auto grouped = regroup_speakers(turns, [](double start, double) {
+        Voiceprint voice(20);
+        voice[static_cast<std::size_t>(start / 5) % 20] = 1;
+        return std::optional(voice);
+    });
+    CHECK(count_speakers(grouped) == 20);
+    CHECK(grouped[3].speaker == grouped[63].speaker);
+}
+
 TEST_CASE("Turns too short to know their voice follow the nearest; the mistaken label is put right")
 {
     const std::vector<SpeakerTurn> turns = {{0, 10, "SPEAKER_00"},    {10, 40, "SPEAKER_01"},
