@@ -1,6 +1,6 @@
 #include "speech/emotion_recognition.h"
 
-#include <cmath>
+#include <algorithm>
 
 #include "base/error_text.h"
 #include "base/log.h"
@@ -25,8 +25,10 @@ std::string emotion_of_tag(std::string_view tag)
 std::span<const float> samples_of(const SegmentEmotion& line, std::span<const float> samples)
 {
     const auto first = saturate<std::uint64_t>(line.start * SAMPLE_RATE);
-    const auto last = saturate<std::uint64_t>(line.end * SAMPLE_RATE);
-    if (first >= last || last > samples.size()) {
+    // The last line often ends a little behind the sound.
+    const auto last =
+        std::min<std::uint64_t>(saturate<std::uint64_t>(line.end * SAMPLE_RATE), samples.size());
+    if (first >= last) {
         log_warn(LOG,
                  "[EmotionRecognition] Segment {} has invalid range [{}, {}] (total {} samples), skipping",
                  line.index, first, last, samples.size());

@@ -74,6 +74,8 @@ public:
             return with_whisper();
         }
         log_info(LOG, "[Pipeline] SenseVoice detected source language: {}", heard->language);
+        if (read_bool_setting(m_context.project, "enable_emotion_recognition").value_or(false))
+            m_context.hand_over.leave(std::make_shared<SenseVoiceOutput>(*heard)); // for its loaded model
         return heard->language;
     }
 

@@ -8,6 +8,11 @@ Result<> extract_audio_step(const StepContext& context);
 
 // Stores where on the picture the subtitles go.
 Result<> position_subtitles_step(const StepContext& context);
+// Who speaks when, and which line: srt/speakers.json. Cuts the lines of srt/original.srt where another voice
+// goes on.
+Result<> run_speaker_diarize_step(const StepContext& context);
+// The feeling of each line: srt/emotions.json.
+Result<> run_emotion_step(const StepContext& context);
 
 // For subtitle projects.
 Result<> recognize_subtitles_step(const StepContext& context);

@@ -1,0 +1,49 @@
+#include "speech/emotion_recognition.h"
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "models/model_registry.h"
+#include "pipeline/engine_progress.h"
+#include "pipeline/steps/steps.h"
+#include "projects/project_facts.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+
+}
+
+Result<> run_emotion_step(const StepContext& context)
+{
+    log_info(LOG, "[Pipeline] Emotion recognition step started");
+    EmotionRequest request{
+        .audio = voice_dir(context.project_dir) / "original.wav",
+        .subtitles = srt_dir(context.project_dir) / "original.srt",
+    };
+    if (!path_exists(request.audio))
+        request.audio = voice_dir(context.project_dir) / "vocals.wav";
+    if (!path_exists(request.audio))
+        return coded_failure("ERR_FILE_NOT_FOUND",
+                             "Audio file not found, cannot perform emotion recognition");
+    if (!path_exists(request.subtitles))
+        return coded_failure("ERR_FILE_NOT_FOUND", "SRT file not found, cannot perform emotion recognition");
+
+    if (auto heard = context.hand_over.take<SenseVoiceOutput>())
+        request.recognizer = heard->recognizer;
+
+    context.show_message("pipeline.model.emotion");
+    if (!ensure_model("sense-voice", context.stop))
+        return coded_failure("ERR_MODEL_DOWNLOAD", "Failed to download SenseVoice emotion model");
+    request.model_dir = model_folder(*find_model("sense-voice"));
+    auto progress = [&](int percent, std::string_view text) { show_engine_progress(context, percent, text); };
+    const auto emotions = TRY(recognize_emotions(request, progress, context.stop));
+
+    const fs::path file = srt_dir(context.project_dir) / "emotions.json";
+    if (Result<> written = write_file_atomic(file, pretty_json_text(JsonRecord(emotions))); !written) {
+        log_error(LOG, "[Pipeline] Failed to write emotions.json to {}: {}", file, written.error());
+        return coded_failure("ERR_PIPELINE_FAILED", "Failed to save processing result: {}", written.error());
+    }
+    log_info(LOG, "[Pipeline] Emotion recognition complete: {} segments → {}", emotions.size(), file);
+    return {};
+}

@@ -1,0 +1,154 @@
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/time.h"
+#include "models/model_registry.h"
+#include "pipeline/engine_progress.h"
+#include "pipeline/steps/steps.h"
+#include "projects/project.h"
+#include "projects/project_edit.h"
+#include "projects/project_facts.h"
+#include "speakers/diarization_native.h"
+#include "speakers/line_speakers.h"
+#include "speakers/line_split.h"
+#include "speakers/speaker_groups.h"
+#include "subtitles/gender_split_map.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+constexpr const char* SEGMENTATION = "sherpa-onnx-pyannote-segmentation-3.0";
+constexpr const char* EMBEDDING = "3dspeaker-eres2net-onnx";
+constexpr const char* MODELS = "sherpa-onnx-pyannote-segmentation-3.0+3dspeaker-eres2net";
+
+std::optional<int> requested_speakers(const Json& project)
+{
+    const int count = member_or(project, "num_speakers", 0);
+    return count > 0 ? std::optional(count) : std::nullopt;
+}
+
+struct Sound {
+    fs::path file;
+    bool is_voices_only = false;
+};
+
+// The voices alone where the user counted them: music must not count as one more.
+Result<Sound> choose_sound(const StepContext& context)
+{
+    const fs::path vocals = voice_dir(context.project_dir) / "vocals.wav";
+    Sound sound{voice_dir(context.project_dir) / "original.wav"};
+    if (!path_exists(sound.file))
+        sound.file = vocals;
+    if (!path_exists(sound.file))
+        return coded_failure("ERR_FILE_NOT_FOUND",
+                             "Audio file not found, cannot perform speaker diarization");
+    if (!requested_speakers(context.project))
+        return sound;
+
+    const fs::path roformer_vocals = voice_dir(context.project_dir) / "roformer_vocals.wav";
+    if (path_exists(roformer_vocals))
+        sound = {roformer_vocals, true};
+    else if (path_exists(vocals))
+        sound = {vocals, true};
+    log_info(LOG, "[Pipeline] Diarization input: {}", sound.file);
+    return sound;
+}
+
+struct Diarization {
+    DiarizationOutput output;
+    fs::path embedding_model;
+};
+
+Result<Diarization> diarize(const StepContext& context, const fs::path& audio)
+{
+    context.show_message("pipeline.model.diarization");
+    for (const char* model : {SEGMENTATION, EMBEDDING})
+        if (!ensure_model(model, context.stop))
+            return coded_failure("ERR_MODEL_DOWNLOAD", "Failed to download speaker model {}", model);
+    DiarizationRequest request{audio, model_folder(*find_model(SEGMENTATION)) / "segmentation.onnx",
+                               model_folder(*find_model(EMBEDDING)) / "speaker_embedding.onnx",
+                               requested_speakers(context.project)};
+    context.show_message("pipeline.speaker_diarize.running");
+    auto progress = [&](int percent, std::string_view text) { show_engine_progress(context, percent, text); };
+    DiarizationOutput output = TRY(run_speaker_diarization(request, progress, context.stop));
+    return Diarization{std::move(output), request.embedding_model};
+}
+
+std::vector<TimedSegment> read_chunks(const fs::path& subtitles)
+{
+    Result<std::vector<TimedSegment>> chunks = read_asr_raw(subtitles);
+    if (chunks)
+        return *std::move(chunks);
+    log_error(LOG,
+              "[Pipeline] asr_raw.json beside {}: {}, so this run splits text by time instead of by speaker "
+              "boundaries",
+              subtitles, chunks.error());
+    return {};
+}
+
+// Each line of the file then has one speaker. The speakers are kept by line, so what counts is the file.
+Result<std::vector<SrtCue>> split_subtitles(const fs::path& subtitles, const std::vector<SpeakerTurn>& turns)
+{
+    std::vector<SrtCue> lines = TRY(read_srt_file(subtitles));
+    std::vector<SrtCue> split =
+        split_lines_at_speaker_changes(lines, align_chunks_to_lines(lines, read_chunks(subtitles)), turns);
+    if (split.size() == lines.size())
+        return lines;
+    if (Result<> written = write_srt_file(subtitles, split); !written) {
+        log_warn(LOG, "[Pipeline] Failed to write split SRT: {}", written.error());
+        return lines;
+    }
+    log_info(LOG, "[Pipeline] Split SRT: {} → {} segments at speaker boundaries", lines.size(), split.size());
+    return split;
+}
+
+std::map<std::string, std::string> find_line_speakers(const std::vector<SrtCue>& lines,
+                                                      const Diarization& found, std::stop_token stop)
+{
+    const DiarizationOutput& output = found.output;
+    std::vector<std::string> labels = assign_temporal_speakers(lines, output.turns);
+    auto voiceprint =
+        load_speaker_embedding(found.embedding_model, output.samples, output.sample_rate, std::move(stop));
+    if (voiceprint)
+        labels = refine_segment_speakers(lines, output.turns, std::move(labels), *voiceprint);
+    else
+        log_warn(LOG, "[Pipeline] Refine: {}, keeping temporal labels", voiceprint.error());
+    std::map<std::string, std::string> speakers;
+    for (std::size_t i = 0; i < lines.size(); i++)
+        speakers[std::to_string(i + 1)] = labels[i];
+    return speakers;
+}
+
+}
+
+Result<> run_speaker_diarize_step(const StepContext& context)
+{
+    log_info(LOG, "[Pipeline] Speaker diarization step started");
+    const Sound sound = TRY(choose_sound(context));
+    const Diarization found = TRY(diarize(context, sound.file));
+    const std::vector<SpeakerTurn>& turns = found.output.turns;
+
+    const fs::path subtitles = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
+    const std::vector<SrtCue> lines = TRY(split_subtitles(subtitles, turns));
+    SpeakerAnalysis analysis{
+        .model = fmt::format("{}{}", MODELS, sound.is_voices_only ? "+roformer-vocals" : ""),
+        .analyzed_at = local_rfc3339_text(),
+        .source_audio = sound.file,
+        .turns = turns,
+        .segment_speakers = find_line_speakers(lines, found, context.stop),
+    };
+    if (context.stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    std::error_code ignored;
+    fs::remove(gender_split_map_path(context.project_dir), ignored); // it told of the lines before
+    fs::create_directories(srt_dir(context.project_dir), ignored);
+    if (Result<> saved = save_speaker_analysis(context.project_dir, analysis); !saved)
+        return failure("Failed to write speaker data: {}", saved.error());
+    fs::remove(pre_edit_path(speaker_analysis_path(context.project_dir)), ignored);
+
+    const std::size_t count = count_speakers(turns);
+    log_info(LOG, "[Pipeline] Speaker diarization completed: {} speakers, {} segments", count, lines.size());
+    (void)update_project_fields(context.project_id,
+                                {{"speaker_count", count}, {"speaker_diarize_done", true}});
+    return {};
+}
