@@ -1,7 +1,9 @@
 #include "voices/time_stretch.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstring>
 #include <numbers>
 
 #include "base/numbers.h"
@@ -20,20 +22,38 @@ std::vector<double> hann_window(std::size_t length)
     return window;
 }
 
-// The place in [first, last] whose samples continue `heard` best.
-std::size_t best_match(std::span<const double> heard, std::span<const double> samples, std::size_t first,
-                       std::size_t last, std::size_t fallback)
+// Nearly all time goes into scoring: how well each place of `samples` continues `heard`. Neighbouring places
+// are scored side by side, so each score is still summed in order and is the same on every machine.
+constexpr int LANES = 4, ROWS = 8;
+using Lanes = double __attribute__((vector_size(LANES * sizeof(double))));
+using LooseLanes =
+    double __attribute__((vector_size(LANES * sizeof(double)), aligned(sizeof(double)), may_alias));
+
+__attribute__((target_clones("avx2", "default"))) void
+score_places(std::span<const double> heard, const double* samples, std::span<double, LANES * ROWS> scores)
+{
+    Lanes sums[ROWS] = {};
+    for (std::size_t i = 0; i < heard.size(); ++i)
+#pragma GCC unroll 8
+        for (int row = 0; row < ROWS; ++row)
+            sums[row] += heard[i] * *reinterpret_cast<const LooseLanes*>(samples + i + LANES * row);
+    std::memcpy(scores.data(), sums, sizeof sums);
+}
+
+// The place from 0 to `last` whose samples continue `heard` best. Reads up to LANES x ROWS samples more.
+std::size_t best_match(std::span<const double> heard, std::span<const double> samples, std::size_t last,
+                       std::size_t fallback)
 {
     double best_score = -1e9;
     std::size_t best = fallback;
-    for (std::size_t candidate = first; candidate <= last; ++candidate) {
-        double score = 0;
-        for (std::size_t i = 0; i < heard.size(); ++i)
-            score += heard[i] * samples[candidate + i];
-        if (score > best_score) {
-            best_score = score;
-            best = candidate;
-        }
+    std::array<double, LANES * ROWS> scores;
+    for (std::size_t begin = 0; begin <= last; begin += scores.size()) {
+        score_places(heard, samples.data() + begin, scores);
+        for (std::size_t i = 0; i < scores.size() && begin + i <= last; ++i)
+            if (scores[i] > best_score) {
+                best_score = scores[i];
+                best = begin + i;
+            }
     }
     return best;
 }
@@ -53,21 +73,27 @@ std::vector<std::int16_t> wsola_stretch(std::span<const std::int16_t> samples, d
     const std::size_t seam =
         hop_out < frame ? std::min(frame, std::max(std::min(frame - hop_out, hop_out), hop_in)) : frame / 2;
 
-    const std::vector<double> source(samples.begin(), samples.end()), window = hann_window(frame);
-    std::vector<double> sum(frame + frames * hop_out), weight(sum.size());
+    // Only the frame that later ones still overlap is held as numbers with a fraction.
+    const std::vector<double> window = hann_window(frame);
+    std::vector<double> sum(frame), weight(frame), nearby(2 * reach + frame + LANES * ROWS);
+    std::vector<std::int16_t> stretched;
+    stretched.reserve(frame + frames * hop_out);
     for (std::size_t k = 0; k <= frames; ++k) {
-        const std::size_t in = k * hop_in, out = k * hop_out;
-        std::size_t from = in;
+        const std::size_t in = k * hop_in, first = in - std::min(in, reach),
+                          last = std::min(in + reach, samples.size() - frame);
+        std::copy(samples.begin() + first, samples.begin() + last + frame, nearby.begin());
+        std::size_t from = in - first;
         if (k > 0 && seam > 16)
-            from = best_match(std::span(sum).subspan(out, seam), source, in - std::min(in, reach),
-                              std::min(in + reach, samples.size() - frame), in);
+            from = best_match(std::span(sum).first(seam), nearby, last - first, from);
         for (std::size_t i = 0; i < frame; ++i) {
-            sum[out + i] += source[from + i] * window[i];
-            weight[out + i] += window[i];
+            sum[i] += nearby[from + i] * window[i];
+            weight[i] += window[i];
         }
+        const std::size_t finished = k < frames ? std::min(hop_out, frame) : frame;
+        for (std::size_t i = 0; i < finished; ++i)
+            stretched.push_back(saturate<std::int16_t>(sum[i] / std::max(weight[i], LEAST_WEIGHT)));
+        for (std::vector<double>* held : {&sum, &weight})
+            std::fill(std::shift_left(held->begin(), held->end(), finished), held->end(), 0);
     }
-    std::vector<std::int16_t> stretched(sum.size());
-    for (std::size_t i = 0; i < sum.size(); ++i)
-        stretched[i] = saturate<std::int16_t>(sum[i] / std::max(weight[i], LEAST_WEIGHT));
     return stretched;
 }

@@ -2,7 +2,9 @@
 
 #include <doctest/doctest.h>
 
+#include "base/process.h"
 #include "media/wav.h"
+#include "speakers/gender_native.h"
 #include "support/temporary_folder.h"
 #include "tone_engine.h"
 #include "voices/time_stretch.h"
@@ -113,4 +115,22 @@ TEST_CASE("clips that cannot be paced keep their pace")
     CHECK(pace_clips(clips, 24000)->capped == 1);
     std::vector<ClipTiming> none;
     CHECK(pace_clips(none, 24000)->base_rate == 1);
+}
+
+TEST_CASE("real speech, spoken faster, keeps its voice")
+{
+    TemporaryFolder folder;
+    const fs::path spoken = folder / "spoken.wav", clip = folder / "clip.wav";
+    Result<ProcessResult> said =
+        run_process({.arguments = {"espeak-ng", "-v", "en", "-w", spoken,
+                                   "The quick brown fox jumps over the lazy dog, and nobody knows why."}});
+    REQUIRE((said && said->exit_code == 0));
+    REQUIRE(write_wav(clip, read_wav_samples(spoken)->samples, 22050));
+    double before = detect_file_gender(clip)->median_f0.value_or(0);
+    std::vector<ClipTiming> clips(1);
+    clips[0].path = clip;
+    clips[0].end = *wav_duration_secs(clip) / 1.4;
+    REQUIRE(pace_clips(clips, 22050));
+    CHECK(*wav_duration_secs(clip) == doctest::Approx(clips[0].end).epsilon(0.02));
+    CHECK(detect_file_gender(clip)->median_f0.value_or(1) == doctest::Approx(before).epsilon(0.04));
 }
