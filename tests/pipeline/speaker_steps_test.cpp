@@ -64,6 +64,8 @@ struct Talk {
 TEST_CASE("Every line of a talk gets its speaker, and no word is lost")
 {
     Talk talk;
+    const fs::path emotions = talk.project.folder / "srt/emotions.json";
+    REQUIRE(write_file(emotions, "[]"));
     REQUIRE(write_file(gender_split_map_path(talk.project.folder), "[]"));
     REQUIRE(write_file(pre_edit_path(speaker_analysis_path(talk.project.folder)), "{}"));
     for (int run = 1; run <= 2; run++) { // a second one finds nothing to split, and the same speakers
@@ -81,6 +83,7 @@ TEST_CASE("Every line of a talk gets its speaker, and no word is lost")
         CHECK(found.source_audio == talk.project.folder / "voice/original.wav");
     }
     CHECK(talk.project.record()["speaker_count"] == 3);
+    CHECK(!path_exists(emotions)); // all that told of the lines before they were split
     CHECK(!path_exists(gender_split_map_path(talk.project.folder)));
     CHECK(!path_exists(pre_edit_path(speaker_analysis_path(talk.project.folder))));
 }

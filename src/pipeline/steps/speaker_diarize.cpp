@@ -98,6 +98,8 @@ Result<std::vector<SrtCue>> split_subtitles(const fs::path& subtitles, const std
         log_warn(LOG, "[Pipeline] Failed to write split SRT: {}", written.error());
         return lines;
     }
+    std::error_code ignored;
+    fs::remove(subtitles.parent_path() / "emotions.json", ignored); // of the lines before
     log_info(LOG, "[Pipeline] Split SRT: {} → {} segments at speaker boundaries", lines.size(), split.size());
     return split;
 }
