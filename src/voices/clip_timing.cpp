@@ -25,6 +25,18 @@ Result<Json> read_rows(const fs::path& file)
 
 }
 
+ClipTiming new_clip(const SrtCue& cue, const fs::path& folder)
+{
+    using Seconds = std::chrono::duration<double>;
+    ClipTiming clip;
+    clip.index = cue.index;
+    clip.path = clip_path(folder, cue.index);
+    clip.start = Seconds(cue.start).count();
+    clip.end = Seconds(cue.end).count();
+    clip.original_duration = clip.effective_duration = clip.end - clip.start;
+    return clip;
+}
+
 fs::path clip_path(const fs::path& folder, int cue)
 {
     return folder / fmt::format("clip_{:04}.wav", cue);

@@ -9,6 +9,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "subtitles/srt.h"
 
 // Times are in seconds. The engine fills in what it knows, pacing (pacing.h) what it decides.
 struct ClipTiming {
@@ -29,8 +30,10 @@ struct ClipTiming {
     std::optional<std::string> wsola; // how it was stretched: "pace", "pace_capped", "none"
 };
 
-std::filesystem::path clip_path(const std::filesystem::path& folder, int cue); // "clip_0007.wav"
-double round2(double seconds);                                                 // to hundredths
+// For a cue that will be spoken: "clip_0007.wav" in that folder, at natural speed.
+ClipTiming new_clip(const SrtCue& cue, const std::filesystem::path& folder);
+std::filesystem::path clip_path(const std::filesystem::path& folder, int cue);
+double round2(double seconds); // to hundredths
 
 Json serialize_clip_timing(const ClipTiming& clip);
 

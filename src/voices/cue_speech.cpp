@@ -8,13 +8,13 @@
 #include "base/text.h"
 #include "media/wav.h"
 #include "voices/pause_trimming.h"
+#include "voices/reference_audio.h"
 #include "voices/spoken_text.h"
 
 namespace {
 
 constexpr int ATTEMPTS = 3;
 constexpr double PAUSE_BETWEEN_PIECES = 0.3; // seconds
-constexpr float JOINED_PEAK = 0.70794576f;   // -3 dBFS
 
 struct Piece {
     std::vector<float> samples;
@@ -76,7 +76,7 @@ public:
         }
         if (texts.size() > 1) {
             spoken.seed.reset();
-            raise_to_common_peak(spoken.samples);
+            normalize_peak(spoken.samples); // each comes out as loud as the model likes
         }
         return spoken;
     }
@@ -153,17 +153,6 @@ private:
         spoken.removed_seconds += piece.removed_seconds;
         spoken.attempts += piece.attempts;
         spoken.seed = piece.seed;
-    }
-
-    // Pieces spoken apart come out as loud as the model likes.
-    static void raise_to_common_peak(std::vector<float>& samples)
-    {
-        float peak = 0;
-        for (float sample : samples)
-            peak = std::max(peak, std::abs(sample));
-        if (peak > 1e-8f)
-            for (float& sample : samples)
-                sample *= JOINED_PEAK / peak;
     }
 
     const EngineRules& m_rules;

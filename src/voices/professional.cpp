@@ -105,11 +105,6 @@ Result<> publish(const std::string& audio, const ProfessionalRequest& request, P
     return {};
 }
 
-double seconds(std::chrono::milliseconds time)
-{
-    return static_cast<double>(time.count()) / 1000;
-}
-
 // An overlong line would run into the next one. Clips that cannot be paced are still worth having.
 void pace(ProfessionalClips& spoken, const fs::path& folder)
 {
@@ -206,13 +201,7 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
             return std::unexpected(called.error());
         }
         if (called) {
-            ClipTiming clip;
-            clip.index = cue.index;
-            clip.path = clip_path(job.clip_folder, cue.index);
-            clip.start = seconds(cue.start);
-            clip.end = seconds(cue.end);
-            clip.original_duration = clip.effective_duration = clip.end - clip.start;
-            spoken.clips.push_back(std::move(clip));
+            spoken.clips.push_back(new_clip(cue, job.clip_folder));
         } else {
             log_error(LOG, "[TtsProfessional] Cue {} was not voiced: {} - the timeline keeps a hole here",
                       cue.index, called.error());

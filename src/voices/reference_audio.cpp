@@ -93,7 +93,7 @@ std::vector<float> down_mix(const std::vector<std::vector<float>>& channels)
     return mono;
 }
 
-void normalize_reference(std::span<float> samples)
+void normalize_peak(std::span<float> samples)
 {
     float peak = 0;
     for (float sample : samples)

@@ -22,4 +22,4 @@ void highpass_80hz(std::span<float> samples, std::uint32_t sample_rate);
 
 std::vector<float> down_mix(const std::vector<std::vector<float>>& channels); // their mean
 
-void normalize_reference(std::span<float> samples); // to a peak of -3 dB; silence stays silent
+void normalize_peak(std::span<float> samples); // to a peak of -3 dB; silence stays silent

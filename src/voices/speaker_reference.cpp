@@ -11,6 +11,7 @@
 #include "media/resample.h"
 #include "media/wav.h"
 #include "models/model_registry.h"
+#include "projects/project_facts.h"
 #include "speakers/gender_native.h"
 #include "speech/vad_analyzer.h"
 #include "voices/role_choice.h"
@@ -134,33 +135,12 @@ std::string find_gender(const SpeakerVoiceRequest& request, const fs::path& reco
     return std::string(gender_text(estimate ? estimate->gender : Gender::Unknown));
 }
 
-std::optional<SpeakerVoice> give_builtin_role(const SpeakerVoiceRequest& request, const fs::path& recording,
-                                              std::stop_token stop)
-{
-    const std::string gender = find_gender(request, recording, stop);
-    std::optional<std::string> voice = choose_builtin_role(request.language, gender, request.used);
-    if (!voice) {
-        log_warn(LOG, "[Pipeline] No built-in voice found for target_lang={}, speaker {} — falling back",
-                 request.language, request.speaker);
-        return {};
-    }
-    std::optional<fs::path> reference =
-        ensure_role_audio(request.project_folder, with_builtin_role(request.settings, *voice),
-                          shared_s3_client(), std::move(stop));
-    if (!reference) {
-        log_warn(LOG, "[Pipeline] Role {} was chosen for speaker {} but its audio is unavailable", *voice,
-                 request.speaker);
-        return {};
-    }
-    return SpeakerVoice{*reference, *voice};
-}
-
 }
 
 Result<std::optional<SpeakerVoice>> run_voice_clone_step(const SpeakerVoiceRequest& request,
                                                          std::stop_token stop)
 {
-    const fs::path recording = request.project_folder / "voice/speakers" / (request.file_name + ".wav");
+    const fs::path recording = voice_dir(request.project_folder) / "speakers" / (request.file_name + ".wav");
     std::error_code error;
     fs::create_directories(recording.parent_path(), error);
     if (error)
@@ -169,13 +149,30 @@ Result<std::optional<SpeakerVoice>> run_voice_clone_step(const SpeakerVoiceReque
     if (!extracted && !stop.stop_requested())
         return failure("Failed to extract audio for speaker {}: {}", request.speaker, extracted.error());
     std::optional<SpeakerVoice> voice;
-    if (extracted && *extracted)
-        voice = request.clone
-                    ? SpeakerVoice{clean_reference(request, recording, stop), std::string(CLONE_VOICE)}
-                    : give_builtin_role(request, recording, stop);
+    if (extracted && *extracted && request.clone)
+        voice = {clean_reference(request, recording, stop), std::string(CLONE_VOICE)};
+    else if (extracted && *extracted)
+        voice = apply_role_voice_settings(request.project_folder, request.settings, request.language,
+                                          find_gender(request, recording, stop), request.used, stop);
     if (stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     return voice;
+}
+
+std::optional<SpeakerVoice> apply_role_voice_settings(const fs::path& project_folder, const Json& settings,
+                                                      std::string_view language, std::string_view gender,
+                                                      std::span<const std::string> used, std::stop_token stop)
+{
+    std::optional<std::string> voice = choose_builtin_role(language, gender, used);
+    if (!voice)
+        return {};
+    std::optional<fs::path> reference = ensure_role_audio(project_folder, with_builtin_role(settings, *voice),
+                                                          shared_s3_client(), std::move(stop));
+    if (!reference) {
+        log_warn(LOG, "[Pipeline] Role {} was chosen but its audio is unavailable", *voice);
+        return {};
+    }
+    return SpeakerVoice{*reference, *voice};
 }
 
 std::vector<std::string> speaker_file_names(std::span<const std::string> speakers)

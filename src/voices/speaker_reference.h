@@ -34,5 +34,12 @@ struct SpeakerVoice {
 Result<std::optional<SpeakerVoice>> run_voice_clone_step(const SpeakerVoiceRequest& request,
                                                          std::stop_token stop);
 
+// A built-in role for whoever has no recording to tell the voice by.
+std::optional<SpeakerVoice> apply_role_voice_settings(const std::filesystem::path& project_folder,
+                                                      const Json& settings, std::string_view language,
+                                                      std::string_view gender,
+                                                      std::span<const std::string> used,
+                                                      std::stop_token stop);
+
 // A file name for each speaker, all different: labels may hold any character.
 std::vector<std::string> speaker_file_names(std::span<const std::string> speakers);

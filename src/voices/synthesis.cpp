@@ -19,11 +19,6 @@ namespace {
 
 constexpr std::size_t LONGEST_TEXT = 400;
 
-double seconds(std::chrono::milliseconds time)
-{
-    return static_cast<double>(time.count()) / 1000;
-}
-
 // The voice of the project itself, where the caller chose none.
 std::optional<fs::path> find_reference(const EngineRules& rules, const SynthesisRequest& request)
 {
@@ -65,11 +60,6 @@ std::vector<std::int16_t> clip_samples(std::span<const float> speech, std::size_
         samples.push_back(
             to_sample16(dithered ? std::clamp(sample + dither.next() / 32767, -1.f, 1.f) : sample));
     return samples;
-}
-
-bool can_be_spoken(std::string_view text)
-{
-    return std::ranges::any_of(to_code_points(text), is_alphanumeric);
 }
 
 // One call: the cues of one file with one voice.
@@ -146,21 +136,13 @@ private:
 
     Result<> speak(const SrtCue& cue)
     {
-        const double onset = lookup_onset(m_onsets, cue.index);
-        const double window = seconds(cue.end) - seconds(cue.start) - onset;
-        if (!can_be_spoken(visible_subtitle_text(cue.text))) {
-            drop(cue, "empty text");
-            return {};
-        }
-        if (window <= 0 && !m_rules.speaks_late_onsets) {
-            drop(cue, fmt::format("{:.2f}s window minus {:.2f}s onset offset leaves no time", window + onset,
-                                  onset));
-            return {};
-        }
-        const std::string text = replace_all(visible_subtitle_text(cue.text), "\n", " ");
-        const std::string_view written = trim(text);
+        ClipTiming clip = new_clip(cue, m_clip_folder);
+        clip.onset = lookup_onset(m_onsets, cue.index);
+        const double window = clip.end - clip.start - clip.onset;
+        const std::string line = replace_all(visible_subtitle_text(cue.text), "\n", " ");
+        const std::string_view written = trim(line);
         const std::string prepared = m_rules.prepare_text(written, m_request.language);
-        if (std::optional<std::string> reason = too_long(written, prepared)) {
+        if (std::optional<std::string> reason = why_unspeakable(written, prepared, window, clip.onset)) {
             drop(cue, *std::move(reason));
             return {};
         }
@@ -168,17 +150,17 @@ private:
         Result<SpokenCue> spoken = speak_guarded({cue.index, prepared, window});
         if (m_request.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
-        if (!spoken && m_rules.error_ends == ErrorEnds::Call)
+        if (spoken && spoken->samples.empty())
+            spoken = failure("{}", fmt::join(spoken->troubles, "; "));
+        else if (!spoken && m_rules.error_ends == ErrorEnds::Call)
             return std::unexpected(spoken.error());
-        if (!spoken || spoken->samples.empty()) {
-            drop(cue,
-                 fmt::format("synthesis failed: {}",
-                             spoken ? fmt::to_string(fmt::join(spoken->troubles, "; ")) : spoken.error()));
-            return {};
-        }
-        if (!spoken->troubles.empty())
-            drop_part(cue, *spoken);
-        return keep_clip(cue, *spoken, window, onset);
+        Result<> kept = spoken ? keep_clip(std::move(clip), *spoken, window) : failure("{}", spoken.error());
+        if (!kept)
+            drop(cue, fmt::format("synthesis failed: {}", kept.error()));
+        else if (!spoken->troubles.empty()) // it has a clip all the same
+            drop(cue, fmt::format("{} of its chunks failed: {}", spoken->troubles.size(),
+                                  fmt::join(spoken->troubles, "; ")));
+        return {};
     }
 
     // A shortage of memory in one line must not cost the others.
@@ -191,49 +173,37 @@ private:
         }
     }
 
-    std::optional<std::string> too_long(std::string_view written, std::string_view prepared) const
+    std::optional<std::string> why_unspeakable(std::string_view written, std::string_view prepared,
+                                               double window, double onset) const
     {
+        if (!std::ranges::any_of(to_code_points(written), is_alphanumeric))
+            return "empty text";
+        if (window <= 0 && !m_rules.speaks_late_onsets)
+            return fmt::format("{:.2f}s window minus {:.2f}s onset offset leaves no time", window + onset,
+                               onset);
         const bool in_bytes = m_rules.text_limit == TextLimit::BytesAsWritten;
-        const std::size_t length =
-            in_bytes
-                ? written.size()
-                : character_count(m_rules.text_limit == TextLimit::CharactersAsSpoken ? prepared : written);
-        if (length <= LONGEST_TEXT)
-            return {};
-        return fmt::format("text too long ({} {} > {})", length, in_bytes ? "bytes" : "chars", LONGEST_TEXT);
+        const std::string_view counted =
+            m_rules.text_limit == TextLimit::CharactersAsSpoken ? prepared : written;
+        const std::size_t length = in_bytes ? counted.size() : character_count(counted);
+        if (length > LONGEST_TEXT)
+            return fmt::format("text too long ({} {} > {})", length, in_bytes ? "bytes" : "chars",
+                               LONGEST_TEXT);
+        return {};
     }
 
-    // It has a clip all the same.
-    void drop_part(const SrtCue& cue, const SpokenCue& spoken)
+    Result<> keep_clip(ClipTiming clip, const SpokenCue& spoken, double window)
     {
-        m_dropped.push_back({cue.index, fmt::format("{} of its chunks failed: {}", spoken.troubles.size(),
-                                                    fmt::join(spoken.troubles, "; "))});
-    }
-
-    Result<> keep_clip(const SrtCue& cue, const SpokenCue& spoken, double window, double onset)
-    {
-        const auto lead = saturate<std::size_t>(std::floor(onset * m_rate));
-        std::vector<std::int16_t> samples = clip_samples(spoken.samples, lead, m_rules.dithered);
-        ClipTiming clip{.index = cue.index,
-                        .path = clip_path(m_clip_folder, cue.index),
-                        .start = seconds(cue.start),
-                        .end = seconds(cue.end),
-                        .onset = onset,
-                        .raw_duration = round2(spoken.raw_seconds),
-                        .final_duration = round2(static_cast<double>(samples.size()) / m_rate),
-                        .seed = spoken.seed,
-                        .attempts = spoken.attempts,
-                        .original_duration = round2(window),
-                        .effective_duration = round2(window),
-                        .wsola = "none"};
+        const auto lead = saturate<std::size_t>(std::floor(clip.onset * m_rate));
+        const std::vector<std::int16_t> samples = clip_samples(spoken.samples, lead, m_rules.dithered);
+        TRY(write_wav(clip.path, samples, m_rate));
+        clip.raw_duration = round2(spoken.raw_seconds);
         if (spoken.removed_seconds > 0)
             clip.trimmed_duration = round2(spoken.raw_seconds - spoken.removed_seconds);
-        if (Result<> written = write_wav(clip.path, samples, m_rate); !written) {
-            if (m_rules.error_ends == ErrorEnds::Call)
-                return written;
-            drop(cue, fmt::format("synthesis failed: {}", written.error()));
-            return {};
-        }
+        clip.final_duration = round2(static_cast<double>(samples.size()) / m_rate);
+        clip.original_duration = clip.effective_duration = round2(window);
+        clip.seed = spoken.seed;
+        clip.attempts = spoken.attempts;
+        clip.wsola = "none";
         m_clips.push_back(std::move(clip));
         return {};
     }

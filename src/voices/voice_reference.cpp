@@ -2,18 +2,13 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "projects/project_facts.h"
 #include "records/custom_voice.h"
 #include "voices/system_roles.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::voice";
-
-fs::path project_vocals(const fs::path& project_folder)
-{
-    fs::path vocals = project_folder / "voice/vocals.wav";
-    return path_exists(vocals) ? vocals : project_folder / "vocals.wav"; // where older projects have it
-}
 
 std::optional<fs::path> custom_voice(const std::string& language, const std::string& name)
 {
@@ -43,7 +38,7 @@ std::optional<BuiltinRole> parse_builtin_role(std::string_view role)
 
 std::optional<fs::path> resolve_reference_audio(const fs::path& project_folder, const Json& settings)
 {
-    const fs::path vocals = project_vocals(project_folder);
+    const fs::path vocals = resolve_with_legacy_path(project_folder, voice_dir, "vocals.wav");
     const bool has_vocals = path_exists(vocals);
     if (member_or(settings, "voice_clone_mode", std::int64_t{has_vocals}) == 1) {
         if (has_vocals) {

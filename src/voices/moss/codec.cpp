@@ -85,7 +85,7 @@ Result<PromptCodes> prepare_prompt_codes(const fs::path& reference, const Native
     for (std::vector<float>& channel : wav.channels)
         highpass_80hz(channel, wav.sample_rate);
     std::vector<float> mono = down_mix(wav.channels);
-    normalize_reference(mono);
+    normalize_peak(mono);
     return encode_prompt_codes(mono, *sessions.codec_encode, stop);
 }
 
