@@ -203,13 +203,16 @@ std::string in_chinese(const std::string& text)
 
 std::string normalize_tts_text(std::string_view text, std::string_view language)
 {
+    constexpr std::size_t LONGEST = 4000; // std::regex needs stack for each character
+    if (text.size() > LONGEST)
+        return std::string(text);
     std::string base = base_language(language);
     try {
         if (base == "en" && !contains_cjk(text))
             return in_english(std::string(text));
         if (base == "zh" && contains_cjk(text))
             return in_chinese(std::string(text));
-    } catch (const std::exception& error) { // of ICU's data, or a text beyond what std::regex can take
+    } catch (const std::exception& error) {
         log_debug(LOG, "[Wetext] Normalization failed for text, returning original: {}", error.what());
     }
     return std::string(text);

@@ -69,6 +69,12 @@ TEST_CASE("numbers are written out where the language is certain")
         CHECK(normalize_tts_text(written, language) == spoken);
 }
 
+TEST_CASE("texts as no subtitle has them")
+{
+    CHECK(normalize_tts_text(std::string(4000, '7'), "en").size() > 4000);
+    CHECK(normalize_tts_text(std::string(1'000'000, '7'), "zh").size() == 1'000'000);
+}
+
 TEST_CASE("long texts are cut where they pause")
 {
     const std::string sentence(59, 'a'), three = sentence + ". " + sentence + ". " + sentence + ".";

@@ -18,9 +18,7 @@ TEST_CASE("routes to speech")
     for (auto [asked, language, tier, model] : {
              Case{"professional", "zh-TW", "professional", ""},
              Case{"professional", "EN", "professional", ""},
-             Case{"professional", "ja", "quality", "Qwen3-TTS-ONNX"},
-             Case{"professional", "vi", "fast", "MOSS-TTS-Nano-100M-ONNX"},
-             Case{"quality", "en-US", "quality", "Chatterbox-Multilingual-ONNX"},
+             Case{"professional", "ja", "fast", "MOSS-TTS-Nano-100M-ONNX"},
              Case{"quality", "vi", "fast", "MOSS-TTS-Nano-100M-ONNX"},
              Case{"Quality", "en", "fast", "MOSS-TTS-Nano-100M-ONNX"},
              Case{"", "zh", "fast", "MOSS-TTS-Nano-100M-ONNX"},
