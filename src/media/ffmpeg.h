@@ -45,6 +45,11 @@ Result<> run_ffmpeg_with_progress(const std::vector<std::string>& arguments, dou
 std::chrono::seconds ffmpeg_timeout_secs(const std::filesystem::path& file);
 std::chrono::seconds ffmpeg_timeout_secs(std::optional<double> duration);
 
+// Whether an MP4 can hold the file's pictures or its sound as they are. Old codecs and a camera's
+// uncompressed sound have to be encoded.
+enum class StreamKind { Pictures, Sound };
+bool fits_into_mp4(const std::filesystem::path& file, StreamKind kind, std::stop_token stop);
+
 // How every video of ours is encoded.
 const std::vector<std::string>& x264_encode_args();
 

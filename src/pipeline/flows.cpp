@@ -66,7 +66,7 @@ const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution starte
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
                  .afterwards = release_tts_sessions}},
     {"subtitle_position", 13, 2, AudioGenerated, AudioGenerated, position_subtitles_step},
-    {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, {},
+    {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, run_video_merge_step,
         FILM},
 }};
 
@@ -87,7 +87,7 @@ const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution
     {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, {},
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
                  .wording = "_voice", .afterwards = release_tts_sessions}},
-    {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, {},
+    {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, run_video_merge_step,
         FILM},
 }};
 

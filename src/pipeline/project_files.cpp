@@ -54,27 +54,6 @@ std::vector<fs::path> find_outputs(std::string_view output, const fs::path& proj
 
 }
 
-fs::path pick_burn_subtitles(const fs::path& project_dir)
-{
-    auto find = [&](std::string_view name) { return resolve_with_legacy_path(project_dir, srt_dir, name); };
-    std::error_code ignored;
-    fs::path target = find("target.srt");
-    fs::path spoken = find("target.srt.tts_snapshot"); // target.srt as it was when the dub was made
-    fs::path adjusted = find("target_adjusted.srt.tts_snapshot");
-    if (!path_exists(adjusted))
-        adjusted = find("target_adjusted.srt");
-
-    // The times fit the dub, unless the text was edited since.
-    fs::path picked = path_exists(spoken) ? spoken : target;
-    if (auto dubbed = fs::last_write_time(adjusted, ignored); !ignored) {
-        auto edited = fs::last_write_time(target, ignored);
-        if (ignored || edited <= dubbed)
-            picked = adjusted;
-    }
-    log_info(LOG, "[Pipeline] Subtitles to burn: {}", picked);
-    return picked;
-}
-
 void clean_step_outputs(const FlowStep& step, const fs::path& project_dir, const Json& record)
 {
     // A source may bear any name, also that of a result.

@@ -11,9 +11,6 @@ namespace fs = std::filesystem;
 
 struct FlowStep;
 
-// The target subtitles that say what the dub says; the file may be missing.
-fs::path pick_burn_subtitles(const fs::path& project_dir);
-
 // Removes what a step left behind half done, or what it is to make anew; never the source video.
 void clean_step_outputs(const FlowStep& step, const fs::path& project_dir, const Json& record);
 

@@ -235,10 +235,9 @@ std::optional<SubtitleStyle> resolve_subtitle_style(const Json& wishes)
     return style;
 }
 
-Result<> convert_srt_to_ass(const fs::path& srt, const fs::path& ass, VideoSize picture,
+Result<> convert_srt_to_ass(std::span<const SrtCue> cues, const fs::path& ass, VideoSize picture,
                             const SubtitleStyle& style)
 {
-    std::vector<SrtCue> cues = TRY(read_srt_file(srt));
     Layout layout(style, picture);
     TextSetter set_text{std::max(picture.width - 2 * layout.side_margin, 50.0), layout.font_size};
 
@@ -250,6 +249,13 @@ Result<> convert_srt_to_ass(const fs::path& srt, const fs::path& ass, VideoSize 
     if (Result<> written = write_file_atomic(ass, document); !written)
         return failure("Failed to write ASS file: {}", written.error());
     return {};
+}
+
+Result<> convert_srt_to_ass(const fs::path& srt, const fs::path& ass, VideoSize picture,
+                            const SubtitleStyle& style)
+{
+    std::vector<SrtCue> cues = TRY(read_srt_file(srt));
+    return convert_srt_to_ass(cues, ass, picture, style);
 }
 
 Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<const SrtCue> target,

@@ -32,7 +32,9 @@ inline constexpr VideoSize USUAL_VIDEO_SIZE{1920, 1080};
 // A project's "subtitle_style"; nothing when that is not an object.
 std::optional<SubtitleStyle> resolve_subtitle_style(const Json& wishes);
 
-// One language: a line for each cue of the SRT file.
+// One language: a line for each cue.
+Result<> convert_srt_to_ass(std::span<const SrtCue> cues, const std::filesystem::path& ass, VideoSize picture,
+                            const SubtitleStyle& style = {});
 Result<> convert_srt_to_ass(const std::filesystem::path& srt, const std::filesystem::path& ass,
                             VideoSize picture, const SubtitleStyle& style = {});
 

@@ -39,14 +39,9 @@ std::string ass_filter(const fs::path& subtitles)
            "',pad=ceil(iw/2)*2:ceil(ih/2)*2";
 }
 
-// Sound is copied; what an MP4 cannot hold, such as a camera's uncompressed sound, becomes AAC.
 std::vector<std::string> sound_arguments(const fs::path& video, std::stop_token stop)
 {
-    bool fits = run_ffmpeg({"-y", "-i", video.string(), "-vn", "-sn", "-dn", "-c", "copy", "-t", "1", "-f",
-                            "mp4", "-movflags", "empty_moov", "/dev/null"},
-                           seconds(60), stop)
-                    .has_value();
-    if (fits)
+    if (fits_into_mp4(video, StreamKind::Sound, stop))
         return {"-c:a", "copy"};
     return {"-c:a", "aac", "-b:a", "192k"};
 }

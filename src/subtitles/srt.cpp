@@ -123,7 +123,7 @@ private:
             return;
         }
         warn_of_odd_duration(m_number, times->end - times->start);
-        m_cues.push_back({static_cast<int>(m_cues.size()) + 1, times->start, times->end, {}, {}});
+        m_cues.push_back({static_cast<int>(m_cues.size()) + 1, times->start, times->end, {}, {}, m_number});
         m_in_cue = true;
     }
 
@@ -158,7 +158,7 @@ private:
     bool m_in_cue = false;             // the last of them still gets text
     std::string_view m_last_line;      // of text, since the last times
     std::optional<bool> m_has_numbers; // decided by the first cue
-    std::int64_t m_number = 0;         // as the file counts; only the log speaks of it
+    std::int64_t m_number = 0;         // as the file counts
 };
 
 // Other programs end a cue at a blank line, and everybody begins one at its times.

@@ -18,6 +18,7 @@ struct SrtCue {
     std::chrono::milliseconds start{}, end{}; // from the start of the media; end >= start after reading
     std::string text;                         // lines joined by "\n", none at the end
     std::optional<std::string> speaker;       // for those who know it; files do not hold it
+    std::int64_t number = 0; // that the file gives it; only our own files can be relied on for that
 };
 
 // Never fails: a text without a valid cue gives an empty list.

@@ -123,7 +123,9 @@ TEST_CASE("A failed correction costs nothing, and a later one is burned")
     RunFixture project;
     FakeFlow flow;
     flow.fails_at = "subtitle_correction";
-    flow.step("subtitle_correction").body = [&](const StepContext&) { return Result<>(failure("service gone")); };
+    flow.step("subtitle_correction").body = [&](const StepContext&) {
+        return Result<>(failure("service gone"));
+    };
     REQUIRE(flow.run(project));
     CHECK(std::ranges::count(project.story(), "subtitle_correction skipped") == 1);
     CHECK(flow.worked.back() == "subtitle_burn");

@@ -14,6 +14,9 @@ Result<> run_speaker_diarize_step(const StepContext& context);
 // The feeling of each line: srt/emotions.json.
 Result<> run_emotion_step(const StepContext& context);
 
+// The rendered video of a dub, with its subtitles.
+Result<> run_video_merge_step(const StepContext& context);
+
 // For subtitle projects.
 Result<> recognize_subtitles_step(const StepContext& context);
 Result<> correct_subtitles_step(const StepContext& context);

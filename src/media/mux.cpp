@@ -1,0 +1,129 @@
+#include "media/mux.h"
+
+#include <cmath>
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/json.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "media/probe.h"
+#include "media/wav.h"
+
+using std::chrono::seconds;
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::ffmpeg::mux";
+constexpr seconds LEAST_TIME_LIMIT{1800};
+
+// Where the film ends. The background is as long as the film's own sound was.
+double mix_end(const FinalMix& mix, double whole_seconds)
+{
+    if (auto length = wav_duration_secs(*mix.background_audio))
+        return *length + 0.05;
+    return probe_media_duration(mix.source_video).value_or(whole_seconds) + 1.0;
+}
+
+// Mixing keeps the first track's format, so both get that of a film; and two loud tracks together stay below
+// full scale.
+std::string mix_filter(double end)
+{
+    constexpr const char* FORMAT = "aformat=sample_rates=44100:channel_layouts=stereo";
+    return fmt::format("[1:a]{0},apad=whole_dur={1:.3f}[target];[2:a]{0},atrim=0:{1:.3f}[bg];"
+                       "[target][bg]amix=inputs=2:duration=first:dropout_transition=0:normalize=0,"
+                       "alimiter=level=0:limit=0.95:latency=1[aout]",
+                       FORMAT, end);
+}
+
+JsonRecord in_hundredths(std::optional<double> value)
+{
+    return value ? JsonRecord(std::round(*value * 100) / 100) : JsonRecord(nullptr);
+}
+
+std::optional<double> duration_of(const fs::path& video)
+{
+    auto duration = probe_media_duration(video);
+    return duration ? std::optional(*duration) : std::nullopt;
+}
+
+void write_merge_debug(const FinalMix& mix, std::optional<double> end, const std::string& filter)
+{
+    const auto& background = mix.background_audio;
+    auto text = [](const fs::path& path) { return replace_invalid_utf8(path.string()); };
+    JsonRecord record{
+        {"background_audio", background ? JsonRecord(text(*background)) : JsonRecord(nullptr)},
+        {"background_duration", background ? in_hundredths(wav_duration_secs(*background)) : nullptr},
+        {"created_at", local_rfc3339_text()},
+        {"filter_complex", background ? JsonRecord(filter) : JsonRecord(nullptr)},
+        {"mix_end", in_hundredths(end)},
+        {"output_duration", in_hundredths(duration_of(mix.output_video))},
+        {"output_video", text(mix.output_video)},
+        {"source_duration", in_hundredths(duration_of(mix.source_video))},
+        {"source_video", text(mix.source_video)},
+        {"target_audio", text(mix.target_audio)},
+        {"target_duration", in_hundredths(wav_duration_secs(mix.target_audio))},
+    };
+    fs::path file = mix.output_video.parent_path() / "merge_debug.json";
+    if (auto written = write_file_atomic(file, pretty_json_text(record)); !written)
+        log_warn(LOG, "[Mux] Failed to write merge debug manifest: {}", written.error());
+    else
+        log_info(LOG, "[Mux] Wrote merge debug manifest: {}", file);
+}
+
+}
+
+Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std::stop_token stop)
+{
+    if (stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    if (!path_exists(mix.source_video))
+        return coded_failure("ERR_FILE_NOT_FOUND", "Source video not found: {}", mix.source_video.string());
+    if (!path_exists(mix.target_audio))
+        return coded_failure("ERR_FILE_NOT_FOUND", "Target audio not found: {}", mix.target_audio.string());
+    if (mix.background_audio && !path_exists(*mix.background_audio))
+        return coded_failure("ERR_FILE_NOT_FOUND", "Background audio not found: {}",
+                             mix.background_audio->string());
+    TRY(demux_preflight(mix.source_video, stop));
+    std::error_code error;
+    fs::create_directories(mix.output_video.parent_path(), error);
+    if (error)
+        return failure("Failed to create output directory: {}", error.message());
+
+    progress(0, "Starting mux");
+    auto duration = static_cast<double>(probe_duration_from_stderr(mix.source_video).value_or(0));
+    std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(mix.source_video), "-i",
+                                          ffmpeg_file(mix.target_audio)};
+    auto add = [&](const std::vector<std::string>& more) {
+        arguments.insert(arguments.end(), more.begin(), more.end());
+    };
+    std::optional<double> end;
+    std::string filter;
+    if (mix.background_audio) {
+        end = mix_end(mix, duration);
+        filter = mix_filter(*end);
+        add({"-i", ffmpeg_file(*mix.background_audio), "-filter_complex", filter, "-map", "0:V:0", "-map",
+             "[aout]"});
+    } else {
+        add({"-map", "0:V:0", "-map", "1:a:0"});
+    }
+    if (fits_into_mp4(mix.source_video, StreamKind::Pictures, stop))
+        add({"-c:v", "copy"});
+    else
+        add(x264_encode_args());
+    StagingGuard staged(temp_sibling_mp4_path(mix.output_video));
+    add({"-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart", ffmpeg_file(staged.path())});
+
+    seconds limit = std::max(LEAST_TIME_LIMIT, seconds(std::llround(duration * 10)));
+    Result<> mixed = run_ffmpeg_with_progress(arguments, duration, progress, limit, stop);
+    if (stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    TRY(std::move(mixed));
+    if (!path_exists(staged.path()))
+        return failure("Mux complete but output file not found");
+    TRY(rename_into_place(staged.path(), mix.output_video));
+    write_merge_debug(mix, end, filter);
+    progress(100, "Mux complete");
+    return {};
+}

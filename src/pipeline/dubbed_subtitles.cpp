@@ -1,0 +1,60 @@
+#include "pipeline/dubbed_subtitles.h"
+
+#include <map>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "projects/project_facts.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+
+bool is_newer(const fs::path& file, const fs::path& other)
+{
+    std::error_code no_file, no_other;
+    auto time = fs::last_write_time(file, no_file), other_time = fs::last_write_time(other, no_other);
+    return !no_file && !no_other && time > other_time;
+}
+
+// The engines number a spoken line by its place among all lines.
+void take_times(std::vector<SrtCue>& cues, const std::vector<SrtCue>& heard)
+{
+    std::map<std::int64_t, const SrtCue*> by_number;
+    for (const SrtCue& cue : heard)
+        by_number[cue.number] = &cue;
+    for (SrtCue& cue : cues)
+        if (auto spoken = by_number.find(cue.index); spoken != by_number.end()) {
+            cue.start = spoken->second->start;
+            cue.end = spoken->second->end;
+        }
+}
+
+}
+
+Result<std::vector<SrtCue>> pick_burn_subtitles(const fs::path& project_dir, bool has_dub)
+{
+    auto find = [&](std::string_view name) { return resolve_with_legacy_path(project_dir, srt_dir, name); };
+    fs::path text = find("target.srt");
+    if (!has_dub) {
+        if (!path_exists(text))
+            text = find("original.srt");
+        log_info(LOG, "[Pipeline] Subtitles to burn: {}", text);
+        return read_srt_file(text);
+    }
+    fs::path heard = find("target_adjusted.srt.tts_snapshot");
+    if (!path_exists(heard))
+        heard = find("target_adjusted.srt");
+    // target.srt as it was when the dub was made. Without it, an edited text no longer fits the dub's times.
+    fs::path snapshot = find("target.srt.tts_snapshot");
+    bool has_times = path_exists(heard) && (path_exists(snapshot) || !is_newer(text, heard));
+    if (path_exists(snapshot))
+        text = snapshot;
+    log_info(LOG, "[Pipeline] Subtitles to burn: {}{}", text, has_times ? ", at the times of the voice" : "");
+    std::vector<SrtCue> cues = TRY(read_srt_file(text));
+    if (has_times) {
+        std::vector<SrtCue> spoken = TRY(read_srt_file(heard));
+        take_times(cues, spoken);
+    }
+    return cues;
+}
