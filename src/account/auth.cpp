@@ -87,7 +87,7 @@ Result<> clear(AuthStore& store)
     std::error_code error;
     fs::remove(store.file, error);
     if (error)
-        return failure("Failed to delete token file: {}", error.message());
+        return failure("Failed to delete token file: {}", system_error(error));
     store.token.reset();
     log_info(LOG, "[Auth] Token cleared");
     return {};
@@ -157,7 +157,7 @@ Result<> save_auth_token(const std::string& token, const std::string& email)
     std::error_code error;
     fs::create_directories(store.file.parent_path(), error);
     if (error)
-        return failure("Failed to create directory: {}", error.message());
+        return failure("Failed to create directory: {}", system_error(error));
     std::string record = pretty_json_text(JsonRecord{{"token", token}, {"email", email}});
     if (Result<> written = write_file_atomic(store.file, record, 0600); !written)
         return failure("Failed to save token file: {}", written.error());

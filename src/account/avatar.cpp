@@ -47,12 +47,12 @@ Result<Json> upload_avatar(const std::string& token, const std::string& file)
     std::error_code error;
     const fs::path resolved = fs::canonical(file, error);
     if (error)
-        return failure("Failed to resolve path: {}", error.message());
+        return failure("Failed to resolve path: {}", system_error(error));
     if (!is_in_own_folder(resolved))
         return coded_failure("ERR_PERMISSION_DENIED", "File is not in an allowed directory");
     const std::uintmax_t size = fs::file_size(resolved, error);
     if (error)
-        return failure("Failed to read file metadata: {}", error.message());
+        return failure("Failed to read file metadata: {}", system_error(error));
     if (size > LARGEST_AVATAR)
         return coded_failure("ERR_FILE_TOO_LARGE", "Avatar file too large (max 10MB)");
 

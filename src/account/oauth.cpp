@@ -47,9 +47,9 @@ Result<Listener> listen_on_loopback()
     socklen_t size = sizeof address;
     if (socket < 0 || ::bind(socket, reinterpret_cast<sockaddr*>(&address), size) != 0 ||
         ::listen(socket, 128) != 0)
-        return coded_failure("ERR_NETWORK", "failed to bind loopback socket: {}", std::strerror(errno));
+        return coded_failure("ERR_NETWORK", "failed to bind loopback socket: {}", system_error(errno));
     if (::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) != 0)
-        return coded_failure("ERR_NETWORK", "loopback address: {}", std::strerror(errno));
+        return coded_failure("ERR_NETWORK", "loopback address: {}", system_error(errno));
     return Listener{std::move(socket), ntohs(address.sin_port)};
 }
 
@@ -132,7 +132,7 @@ Result<std::string> wait_oauth_callback(const Listener& listener, const std::sto
         if (browser < 0) {
             if (errno == EAGAIN || errno == ECONNABORTED || errno == EINTR)
                 continue; // the browser has left again
-            return coded_failure("ERR_NETWORK", "loopback accept failed: {}", std::strerror(errno));
+            return coded_failure("ERR_NETWORK", "loopback accept failed: {}", system_error(errno));
         }
         std::optional<std::string> code = code_in_request(read_request(browser, stop));
         write_oauth_callback_reply(browser, code ? SIGNED_IN_MESSAGE : OTHER_MESSAGE);

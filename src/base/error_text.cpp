@@ -2,12 +2,6 @@
 
 #include "base/text.h"
 
-namespace {
-
-constexpr std::string_view PIPELINE_CANCEL_PREFIX = "__PIPELINE_CANCEL__:";
-
-}
-
 std::string format_error_text(std::string_view code, std::string_view message)
 {
     return fmt::format("[{}] {}", code, message);
@@ -30,10 +24,5 @@ std::optional<CodedError> parse_error_code(std::string_view text)
 
 ErrorText user_cancelled_error()
 {
-    return fmt::format("{}: user cancelled", PIPELINE_CANCEL_PREFIX);
-}
-
-bool is_pipeline_cancel(std::string_view error)
-{
-    return error.starts_with(PIPELINE_CANCEL_PREFIX);
+    return {"__PIPELINE_CANCEL__:: user cancelled", ErrorKind::Cancelled};
 }

@@ -23,9 +23,10 @@ template <class... Args>
 [[nodiscard]] std::unexpected<ErrorText> coded_failure(std::string_view code,
                                                        fmt::format_string<Args...> message, Args&&... args)
 {
-    return std::unexpected(format_error_text(code, fmt::format(message, std::forward<Args>(args)...)));
+    ErrorKind kind = kind_among(args...);
+    return std::unexpected(
+        ErrorText(format_error_text(code, fmt::format(message, std::forward<Args>(args)...)), kind));
 }
 
-// How a cancelled step or run ends, in place of an error.
+// How a cancelled step or run ends, in place of an error. Its kind is ErrorKind::Cancelled.
 ErrorText user_cancelled_error();
-bool is_pipeline_cancel(std::string_view error);

@@ -1,7 +1,6 @@
 #include "base/files.h"
 
 #include <cerrno>
-#include <cstring>
 
 #include <fcntl.h>
 #include <pwd.h>
@@ -26,11 +25,6 @@ OpenFile open_file(const fs::path& path, int flags, mode_t mode = 0666)
     return OpenFile(::open(path.c_str(), flags | O_CLOEXEC, mode));
 }
 
-std::string system_error_text()
-{
-    return std::strerror(errno);
-}
-
 // At most COPY_PIECE bytes from where the files stand; 0 at the end.
 ssize_t copy_piece(int source, int target)
 {
@@ -44,21 +38,21 @@ Result<> copy_bytes(const fs::path& from, const fs::path& to, std::stop_token st
 {
     OpenFile source = open_file(from, O_RDONLY);
     if (!source)
-        return std::unexpected(system_error_text());
+        return std::unexpected(system_error(errno));
     struct stat status {};
     if (::fstat(source, &status) != 0)
-        return std::unexpected(system_error_text());
+        return std::unexpected(system_error(errno));
     OpenFile target = open_file(to, O_WRONLY | O_CREAT | O_TRUNC, (status.st_mode & 0777) | S_IWUSR);
     if (!target)
-        return std::unexpected(system_error_text());
+        return std::unexpected(system_error(errno));
     while (ssize_t copied = copy_piece(source, target)) {
         if (copied < 0 && errno != EINTR)
-            return std::unexpected(system_error_text());
+            return std::unexpected(system_error(errno));
         if (stop.stop_requested())
-            return failure("cancelled");
+            return failure(ErrorKind::Cancelled, "cancelled");
     }
     if (!target.close())
-        return std::unexpected(system_error_text());
+        return std::unexpected(system_error(errno));
     return {};
 }
 
@@ -68,7 +62,7 @@ Result<std::string> read_file(const fs::path& file)
 {
     OpenFile source = open_file(file, O_RDONLY);
     if (!source)
-        return std::unexpected(system_error_text());
+        return std::unexpected(system_error(errno));
     struct stat status {};
     if (::fstat(source, &status) == 0 && S_ISDIR(status.st_mode))
         return failure("Is a directory");
@@ -83,7 +77,7 @@ Result<std::string> read_file(const fs::path& file)
         if (got < 0 && errno == EINTR)
             continue;
         if (got < 0)
-            return std::unexpected(system_error_text());
+            return std::unexpected(system_error(errno));
         if (got == 0)
             break;
         filled += static_cast<std::size_t>(got);
@@ -96,7 +90,7 @@ Result<> write_file(const fs::path& file, std::string_view bytes, std::optional<
 {
     OpenFile target = open_file(file, O_WRONLY | O_CREAT | O_TRUNC, mode.value_or(0666));
     if (!target || !write_all(target, bytes) || !target.close())
-        return std::unexpected(system_error_text());
+        return std::unexpected(system_error(errno));
     return {};
 }
 
@@ -128,7 +122,7 @@ fs::path staging_path_beside(const fs::path& target, std::string_view suffix)
 Result<> rename_into_place(const fs::path& staged, const fs::path& target)
 {
     if (::rename(staged.c_str(), target.c_str()) != 0)
-        return failure("Atomic rename failed: {}", system_error_text());
+        return failure("Atomic rename failed: {}", system_error(errno));
     return {};
 }
 
@@ -145,7 +139,8 @@ Result<fs::path> set_aside(const fs::path& file, std::string_view label)
     std::error_code error;
     fs::rename(file, kept, error);
     if (error)
-        return failure("Could not move {} aside to {}: {}", file.string(), kept.string(), error.message());
+        return failure("Could not move {} aside to {}: {}", file.string(), kept.string(),
+                       system_error(error));
     return kept;
 }
 

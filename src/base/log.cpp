@@ -124,7 +124,7 @@ private:
         m_day = day;
         int next = open_day_file(m_folder, day);
         if (next < 0) {
-            fmt::print(stderr, "Failed to open the log file of {}: {}\n", day, std::strerror(errno));
+            fmt::print(stderr, "Failed to open the log file of {}: {}\n", day, system_error(errno));
             return;
         }
         ::close(m_file);
@@ -230,7 +230,7 @@ Result<> open_log(const std::filesystem::path& folder, std::string_view filter)
     std::string today = format_utc_time(std::chrono::system_clock::now(), "%Y-%m-%d");
     int file = open_day_file(folder, today);
     if (file < 0)
-        return failure("Failed to open the log file in {}: {}", folder.string(), std::strerror(errno));
+        return failure("Failed to open the log file in {}: {}", folder.string(), system_error(errno));
     const char* no_color = std::getenv("NO_COLOR");
     logger = new Logger{Filter(filter), {folder, today, file}, !no_color || !*no_color};
     return {};

@@ -140,7 +140,7 @@ Result<ChildProcess> ChildProcess::start(const ProcessOptions& options)
     if ((options.input == ChildStream::Pipe && !input.open()) ||
         (options.output == ChildStream::Pipe && !output.open()) ||
         (options.errors == ChildStream::Pipe && !errors.open()))
-        return failure("{}", std::strerror(errno));
+        return failure("{}", system_error(errno));
 
     SpawnSettings settings;
     settings.connect(options.input, input.read, 0);
@@ -156,7 +156,7 @@ Result<ChildProcess> ChildProcess::start(const ProcessOptions& options)
     int error = ::posix_spawnp(&pid, arguments.at(0).c_str(), &settings.files, &settings.attributes,
                                pointers_to(arguments).data(), pointers_to(variables).data());
     if (error != 0)
-        return failure("{}", std::strerror(error));
+        return failure("{}", system_error(error));
 
     auto state = std::make_shared<State>(pid);
     {
@@ -238,7 +238,7 @@ Result<ProcessResult> run_process(ProcessOptions options, std::stop_token stop, 
     std::vector<char> buffer(1 << 16);
     while (files[0].fd >= 0 || files[1].fd >= 0) {
         if (::poll(files, 2, -1) < 0 && errno != EINTR)
-            return failure("{}", std::strerror(errno));
+            return failure("{}", system_error(errno));
         for (std::size_t index : {0, 1}) {
             if (files[index].fd < 0 || !files[index].revents)
                 continue;

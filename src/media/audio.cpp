@@ -33,7 +33,7 @@ Result<> extract_audio_wav(const fs::path& video, const fs::path& wav, const Med
     std::error_code error;
     fs::create_directories(fs::absolute(wav).parent_path(), error);
     if (error)
-        return failure("Failed to create output directory: {}", error.message());
+        return failure("Failed to create output directory: {}", system_error(error));
 
     if (!info.video && !info.has_audio)
         return coded_failure("ERR_MEDIA_UNREADABLE", "Neither sound nor pictures in {}", video.string());
@@ -142,7 +142,7 @@ Result<std::vector<float>> decode_mono(const fs::path& file, std::uint32_t sampl
     if (!run)
         return failure("Failed to run ffmpeg: {}", run.error());
     if (run->exit_code != 0 && stop.stop_requested())
-        return failure("cancelled");
+        return failure(ErrorKind::Cancelled, "cancelled");
     if (run->exit_code != 0) {
         std::string text = replace_invalid_utf8(errors);
         std::vector<std::string_view> lines = split_lines(text);

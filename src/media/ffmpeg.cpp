@@ -92,6 +92,14 @@ std::string last_bytes(std::string_view text, std::size_t count)
 struct FinishedRun {
     int exit_code = 0;
     std::string text; // the end of the error output
+
+    // ffmpeg has no exit code of its own for a full disk; its texts are English everywhere.
+    ErrorKind failure_kind() const
+    {
+        return text.contains("No space left on device") || text.contains("Disk quota exceeded")
+                   ? ErrorKind::DiskFull
+                   : ErrorKind::Other;
+    }
 };
 
 Result<FinishedRun> run_to_end(const std::vector<std::string>& arguments, std::chrono::seconds limit,
@@ -116,7 +124,7 @@ Result<FinishedRun> run_to_end(const std::vector<std::string>& arguments, std::c
     if (run.exit_code == 0)
         return run;
     if (stop.stop_requested())
-        return failure("cancelled");
+        return failure(ErrorKind::Cancelled, "cancelled");
     if (watchdog.timed_out())
         return failure("ffmpeg timed out after {}s", limit.count());
     return run;
@@ -172,7 +180,7 @@ Result<std::string> run_ffmpeg(const std::vector<std::string>& arguments, std::c
     log_info(LOG, "[FFmpeg] Executing: {} {}", ffmpeg_path(), fmt::join(arguments, " "));
     FinishedRun run = TRY(run_to_end(arguments, limit, stop));
     if (run.exit_code != 0)
-        return failure("ffmpeg failed (exit {}): {}", run.exit_code, run.text);
+        return failure(run.failure_kind(), "ffmpeg failed (exit {}): {}", run.exit_code, run.text);
     return std::move(run.text);
 }
 
@@ -190,7 +198,8 @@ Result<> run_ffmpeg_with_progress(const std::vector<std::string>& arguments, dou
     all.insert(all.end(), arguments.begin(), arguments.end());
     FinishedRun run = TRY(run_to_end(all, limit, stop, [&](std::string_view piece) { status.add(piece); }));
     if (run.exit_code != 0)
-        return failure("ffmpeg failed (exit {}): {}", run.exit_code, last_bytes(run.text, SHOWN_TEXT));
+        return failure(run.failure_kind(), "ffmpeg failed (exit {}): {}", run.exit_code,
+                       last_bytes(run.text, SHOWN_TEXT));
     if (progress)
         progress(100, "Complete");
     return {};

@@ -204,7 +204,7 @@ Result<std::uint64_t> move_frames(FrameChild& decoder, FrameChild& encoder, cons
     for (std::uint64_t written = 0;;) {
         std::size_t got = read_full(decoder.process().output(), bytes, frame.size());
         if (stop.stop_requested())
-            return failure("user cancelled");
+            return failure(ErrorKind::Cancelled, "user cancelled");
         if (got == 0)
             return written;
         if (got < frame.size()) {
@@ -283,6 +283,6 @@ Result<> process_video_frames(const fs::path& input, const fs::path& output, int
     FramePlan plan{input, info, width, height, fps, color_matrix(*info.video)};
     Result<> done = change_video(plan, output, stop, routine, progress);
     if (!done && stop.stop_requested())
-        return failure("user cancelled");
+        return failure(ErrorKind::Cancelled, "user cancelled");
     return done;
 }

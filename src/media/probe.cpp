@@ -238,7 +238,7 @@ Result<> demux_preflight(const fs::path& file, const MediaInfo& info, std::stop_
                                  ? missing_seconds(file, *info.duration, stop)
                                  : failure("it declares no duration");
     if (stop.stop_requested())
-        return failure("cancelled");
+        return failure(ErrorKind::Cancelled, "cancelled");
     if (!missing) {
         log_warn(LOG, "[Probe] Demux pre-flight inconclusive for {}: {}", file.string(), missing.error());
         return {};

@@ -185,7 +185,7 @@ Result<WavReader> WavReader::open(const fs::path& path)
 {
     auto file = std::make_shared<WavInput>(path);
     if (!file->file)
-        return failure("{}", std::strerror(errno));
+        return failure("{}", system_error(errno));
     WavHeader header = TRY(read_header(*file));
     if (header.format.encoding != PCM && header.format.encoding != IEEE_FLOAT)
         return failure("unsupported encoding {}", header.format.encoding);
@@ -219,7 +219,7 @@ Result<> WavReader::read_bytes(std::uint64_t offset, std::span<char> bytes) cons
 {
     errno = 0;
     if (m_file->read(m_data_begin + offset, bytes) < bytes.size())
-        return failure("{}", errno ? std::strerror(errno) : "the file ends too early");
+        return failure("{}", errno ? system_error(errno) : "the file ends too early");
     return {};
 }
 
@@ -302,7 +302,7 @@ struct WavWriter::State {
     {
         file = OpenFile(::open(staged.path().c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
         if (!file)
-            return failure("{}", std::strerror(errno));
+            return failure("{}", system_error(errno));
         buffer = wav_header(format, 0);
         return {};
     }
@@ -317,7 +317,7 @@ struct WavWriter::State {
     Result<> flush()
     {
         if (!write_all(file, buffer))
-            return failure("{}", std::strerror(errno));
+            return failure("{}", system_error(errno));
         buffer.clear();
         return {};
     }
@@ -326,10 +326,10 @@ struct WavWriter::State {
         TRY(flush());
         buffer = wav_header(format, static_cast<std::uint32_t>(data_bytes)); // now with the sizes
         if (::lseek(file, 0, SEEK_SET) < 0)
-            return failure("{}", std::strerror(errno));
+            return failure("{}", system_error(errno));
         TRY(flush());
         if (!file.close())
-            return failure("{}", std::strerror(errno));
+            return failure("{}", system_error(errno));
         return {};
     }
 

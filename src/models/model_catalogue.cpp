@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/error_text.h"
 #include "models/model_registry.h"
 
 namespace {
@@ -105,8 +106,8 @@ std::vector<ModelSpec> make_catalogue()
          .folder = "models/subtitle-remove",
          .description = "PP-OCR and LaMa - find text in pictures and paint it over",
          .files = {{"det_v3.onnx", "SWHL/RapidOCR", "PP-OCRv3/ch_PP-OCRv3_det_infer.onnx"},
-                   {"inpainting_lama_2025jan.onnx", "opencv/inpainting_lama",
-                    "inpainting_lama_2025jan.onnx"}}},
+                   {"inpainting_lama_2025jan.onnx", "opencv/inpainting_lama", "inpainting_lama_2025jan.onnx",
+                    "7df918ac3921d3daf0aae1d219776cf0dc4e4935f035af81841b40adcf74fdf2"}}},
         {.id = "MOSS-TTS-Nano-100M-ONNX",
          .folder = "models/MOSS-TTS-Nano-100M-ONNX",
          .description = "MOSS-TTS-Nano - speech synthesis",
@@ -150,4 +151,11 @@ const ModelSpec* find_model(std::string_view id)
     std::span<const ModelSpec> all = model_catalogue();
     auto found = std::ranges::find(all, id, &ModelSpec::id);
     return found == all.end() ? nullptr : &*found;
+}
+
+Result<const ModelSpec*> known_model(std::string_view id)
+{
+    if (const ModelSpec* model = find_model(id))
+        return model;
+    return coded_failure("ERR_MODEL_DOWNLOAD", "There is no model named {}", id);
 }

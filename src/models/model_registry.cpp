@@ -5,10 +5,14 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
+#include <set>
 
+#include "base/encoding.h"
+#include "base/error_text.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/log.h"
+#include "base/system.h"
 #include "models/model_progress.h"
 #include "models/model_sources.h"
 #include "models/onnx_util.h"
@@ -23,7 +27,8 @@ constexpr const char* LOG = "lumastra_lib::services::model_registry";
 constexpr auto BETWEEN_REPORTS = std::chrono::milliseconds(250);
 
 // What a model's folder says of its files: a file of another size than the recorded one is not complete. One
-// without a record was put there by hand and counts when it is not empty.
+// without a record was put there by hand and counts when it is not empty. Where the catalogue knows a file's
+// sum, that decides; it is counted once, since big files take seconds.
 class SizeManifest
 {
 public:
@@ -33,22 +38,38 @@ public:
         if (stored && *stored && (*stored)->contains("files") && (**stored)["files"].is_object())
             m_files = (**stored)["files"];
     }
-    bool is_complete(const std::string& name) const
+    bool is_complete(const ModelFile& file)
     {
         std::error_code error;
-        std::uint64_t size = fs::file_size(m_file.parent_path() / name, error);
-        if (error)
+        std::uint64_t size = fs::file_size(path(file), error);
+        if (error || size == 0)
             return false;
-        auto record = m_files.find(name);
-        return record == m_files.end() ? size > 0 : member_or<std::uint64_t>(*record, "size", 0) == size;
+        auto record = m_files.find(file.name);
+        const bool recorded = record != m_files.end();
+        if (recorded && member_or<std::uint64_t>(*record, "size", 0) != size)
+            return false;
+        if (file.sha256.empty() || (recorded && member_or(*record, "sha256", "") == file.sha256))
+            return true;
+        return has_sum(file) && this->record(file, {.size = size}).has_value();
     }
-    Result<> record(const std::string& name, const RemoteFile& file)
+    // Counts the sum of what lies there now.
+    bool has_sum(const ModelFile& file) const
     {
-        m_files[name] = {{"size", file.size}, {"etag", file.etag.empty() ? Json() : Json(file.etag)}};
+        return sha256_of_file(path(file)).value_or("") == file.sha256;
+    }
+
+    Result<> record(const ModelFile& file, const RemoteFile& remote)
+    {
+        m_files[file.name] = {{"size", remote.size},
+                              {"etag", remote.etag.empty() ? Json() : Json(remote.etag)}};
+        if (!file.sha256.empty())
+            m_files[file.name]["sha256"] = file.sha256;
         return write_file_atomic(m_file, json_text(Json{{"version", 1}, {"files", m_files}}));
     }
 
 private:
+    fs::path path(const ModelFile& file) const { return m_file.parent_path() / file.name; }
+
     fs::path m_file;
     Json m_files = Json::object();
 };
@@ -58,7 +79,7 @@ std::vector<ModelFile> missing_files(const ModelSpec& model)
     SizeManifest manifest(model_folder(model));
     std::vector<ModelFile> missing;
     for (const ModelFile& file : model.files)
-        if (!manifest.is_complete(file.name))
+        if (!manifest.is_complete(file))
             missing.push_back(file);
     return missing;
 }
@@ -103,25 +124,30 @@ public:
           m_folder(model_folder(model)), m_progress{.model = model.id, .label = model.description}
     {}
 
-    bool run()
+    // `damaged` files are there and of no use; they go as soon as a source is found that has new ones.
+    Result<> run(std::vector<ModelFile> damaged = {})
     {
+        m_damaged = std::move(damaged);
         report("start");
-        bool done = false;
+        Result<> served = failure("no source is known for it");
         for (const ModelSource& source : model_sources()) {
-            Result<> served = fetch_from(source);
-            done = served.has_value();
-            if (done || m_stop.stop_requested())
+            served = fetch_from(source);
+            if (served || m_stop.stop_requested())
                 break;
             log_warn(LOG, "[ModelRegistry] {} does not serve {}: {}", source.name, m_model.id,
                      served.error());
         }
-        if (done)
+        report(served ? "done" : "failed");
+        if (served) {
             log_info(LOG, "[ModelRegistry] {} is complete in {}", m_model.id, m_folder.string());
-        else
-            log_error(LOG, "[ModelRegistry] The download of {} {}", m_model.id,
-                      m_stop.stop_requested() ? "was stopped" : "failed");
-        report(done ? "done" : "failed");
-        return done;
+            return {};
+        }
+        log_error(LOG, "[ModelRegistry] The download of {} {}", m_model.id,
+                  m_stop.stop_requested() ? "was stopped" : "failed");
+        if (m_stop.stop_requested())
+            return std::unexpected(user_cancelled_error());
+        return coded_failure("ERR_MODEL_DOWNLOAD", "Model download failed ({}): {}", m_model.id,
+                             served.error());
     }
 
 private:
@@ -131,12 +157,13 @@ private:
         m_progress.source = source.name;
         m_progress.model_received = 0;
         m_progress.model_total = 0;
-        std::vector<ModelFile> missing = missing_files(m_model);
+        std::vector<ModelFile> missing = m_damaged.empty() ? missing_files(m_model) : m_damaged;
         std::vector<std::uint64_t> sizes;
         for (const ModelFile& file : missing) {
             sizes.push_back(TRY(ask_size(source, file)));
             m_progress.model_total += sizes.back();
         }
+        remove_damaged();
         TRY(expect_room(missing));
 
         m_progress.file_count = missing.size();
@@ -147,6 +174,13 @@ private:
                 return failure("{}: {}", missing[i].name, fetched.error());
         }
         return {};
+    }
+
+    void remove_damaged()
+    {
+        std::error_code ignored; // a file that stays is replaced by the new one
+        for (const ModelFile& file : std::exchange(m_damaged, {}))
+            fs::remove(m_folder / file.name, ignored);
     }
 
     Result<std::uint64_t> ask_size(const ModelSource& source, const ModelFile& file)
@@ -167,14 +201,15 @@ private:
         std::error_code error;
         fs::create_directories(m_folder, error);
         if (error)
-            return failure("{} cannot be made: {}", m_folder.string(), error.message());
+            return failure("{} cannot be made: {}", m_folder.string(), system_error(error));
         std::uint64_t needed = m_progress.model_total;
         for (const ModelFile& file : missing)
             if (std::uint64_t there = fs::file_size(part_file(file), error); !error)
                 needed -= std::min(needed, there);
         std::uint64_t free = fs::space(m_folder, error).available;
         if (!error && free < needed)
-            return failure("{} MB are needed, {} MB are free", needed / 1'000'000, free / 1'000'000);
+            return failure(ErrorKind::DiskFull, "{} MB are needed, {} MB are free", needed / 1'000'000,
+                           free / 1'000'000);
         return {};
     }
 
@@ -210,10 +245,14 @@ private:
             fs::remove(part_file(file), ignored);
             return failure("{} bytes arrived where {} were promised", got.size, size);
         }
+        if (!file.sha256.empty() && TRY(sha256_of_file(part_file(file))) != file.sha256) {
+            fs::remove(part_file(file), ignored);
+            return failure("it is not the file with the known SHA-256 sum");
+        }
         take(got.size, got.size);
         report("progress");
         TRY(rename_into_place(part_file(file), m_folder / file.name));
-        return SizeManifest(m_folder).record(file.name, got);
+        return SizeManifest(m_folder).record(file, got);
     }
 
     fs::path part_file(const ModelFile& file) const { return m_folder / (file.name + ".part"); }
@@ -228,9 +267,31 @@ private:
     const ModelSpec& m_model;
     std::stop_token m_stop;
     fs::path m_folder;
+    std::vector<ModelFile> m_damaged;
     ModelProgress m_progress;
     Clock::time_point m_next_report;
 };
+
+// Whether a model that did not load may well be whole: at work it takes its size and more.
+bool memory_was_short(const ModelSpec& model)
+{
+    std::uint64_t size = 0;
+    for (const ModelFile& file : model.files) {
+        std::error_code error;
+        std::uint64_t bytes = fs::file_size(model_folder(model) / file.name, error);
+        size += error ? 0 : bytes;
+    }
+    return memory_status().free_bytes < size + size / 2;
+}
+
+std::vector<ModelFile> files_without_their_sum(const ModelSpec& model)
+{
+    SizeManifest manifest(model_folder(model));
+    std::vector<ModelFile> files = model.files;
+    std::erase_if(files,
+                  [&](const ModelFile& file) { return !file.sha256.empty() && manifest.has_sum(file); });
+    return files;
+}
 
 }
 
@@ -245,31 +306,37 @@ fs::path model_folder(const ModelSpec& model)
     return get_models_dir() / fs::path(model.folder).filename();
 }
 
-bool ensure_model(std::string_view id, std::stop_token stop)
+Result<fs::path> ensure_model(std::string_view id, std::stop_token stop)
 {
-    const ModelSpec* model = find_model(id);
-    if (!model) {
-        log_error(LOG, "[ModelRegistry] There is no model named {}", id);
-        return false;
-    }
-    if (missing_files(*model).empty())
-        return true;
-    DownloadTurn turn(stop);
-    if (!turn.taken())
-        return false;
-    return missing_files(*model).empty() || ModelDownload(*model, stop).run();
+    const ModelSpec* model = TRY(known_model(id));
+    return ensure_model(*model, std::move(stop));
 }
 
-void clean_incomplete_model_dir(const fs::path& folder)
+Result<fs::path> ensure_model(const ModelSpec& model, std::stop_token stop)
 {
-    if (!is_plain_name(folder.filename().string()) || !same_path(folder.parent_path(), get_models_dir())) {
-        log_error(LOG, "[ModelRegistry] {} is no model's folder and stays", folder.string());
-        return;
-    }
-    std::error_code error;
-    fs::remove_all(folder, error);
-    if (error)
-        fs::remove_all(folder, error);
-    if (error)
-        log_warn(LOG, "[ModelRegistry] Failed to remove {}: {}", folder.string(), error.message());
+    if (missing_files(model).empty())
+        return model_folder(model);
+    DownloadTurn turn(stop);
+    if (!turn.taken())
+        return std::unexpected(user_cancelled_error());
+    if (!missing_files(model).empty())
+        TRY(ModelDownload(model, stop).run());
+    return model_folder(model);
+}
+
+Result<> fetch_model_anew(const ModelSpec& model, const ErrorText& error, std::stop_token stop)
+{
+    static std::set<std::string> fetched_anew; // touched by whoever has the turn
+    DownloadTurn turn(stop);
+    if (!turn.taken())
+        return std::unexpected(user_cancelled_error());
+    if (memory_was_short(model))
+        return failure(ErrorKind::OutOfMemory, "{} ({})", error, describe_memory_status());
+    std::vector<ModelFile> damaged = files_without_their_sum(model);
+    if (damaged.empty() || fetched_anew.contains(model.id))
+        return failure(ErrorKind::Other, "{}", error);
+    log_warn(LOG, "[ModelRegistry] {} does not load and is fetched anew: {}", model.id, error);
+    TRY(ModelDownload(model, stop).run(std::move(damaged)));
+    fetched_anew.insert(model.id);
+    return {};
 }

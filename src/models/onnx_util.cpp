@@ -154,13 +154,22 @@ Result<Ort::SessionOptions> session_options(int threads)
     return options;
 }
 
+// The runtime has no code of its own for want of memory, only these words.
+ErrorKind load_failure_kind(std::string_view text)
+{
+    for (std::string_view words : {"bad_alloc", "Failed to allocate memory", "out of memory"})
+        if (text.contains(words))
+            return ErrorKind::OutOfMemory;
+    return ErrorKind::UnusableModel;
+}
+
 Result<std::unique_ptr<InferenceSession>> load_model(const std::filesystem::path& model,
                                                      const Ort::SessionOptions& options)
 {
     try {
         return std::make_unique<OnnxSession>(Ort::Session(runtime(), model.c_str(), options));
     } catch (const Ort::Exception& error) {
-        return failure("{}", error.what());
+        return failure(load_failure_kind(error.what()), "{}", error.what());
     }
 }
 

@@ -9,6 +9,8 @@
 
 enum class Arena { Off, On }; // On keeps the memory of a run for the next one
 
+// A file that does not load fails with ErrorKind::UnusableModel: call these within with_model().
+//
 // `label` is the engine's short name in the log; `threads` work inside one operator.
 Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesystem::path& model, int threads,
                                                              std::string_view label, Arena arena);

@@ -1,7 +1,6 @@
 #include "net/download.h"
 
 #include <cerrno>
-#include <cstring>
 #include <optional>
 
 #include <fcntl.h>
@@ -13,6 +12,7 @@
 #include "base/open_file.h"
 #include "base/process.h"
 #include "base/tasks.h"
+#include "base/text.h"
 
 namespace {
 
@@ -48,9 +48,22 @@ std::uint64_t whole_size(const HttpResponse& reply)
     return parse_number<std::uint64_t>(reply.header("content-length").value_or("")).value_or(0);
 }
 
-std::string status_text(const HttpResponse& reply)
+std::unexpected<ErrorText> status_failure(const HttpResponse& reply)
 {
-    return fmt::format("the server answered with status {}", reply.status);
+    return failure(reply.failure_kind(), "the server answered with status {}", reply.status);
+}
+
+// A proxy that wants a sign-in answers everything with its page, and calls that a success.
+constexpr const char* WEB_PAGE = "a web page came in place of the file";
+
+bool names_web_page(const HttpResponse& reply)
+{
+    return ascii_lower(reply.header("content-type").value_or("")).starts_with("text/html");
+}
+bool begins_web_page(std::string_view bytes)
+{
+    std::string begin = ascii_lower(trim_start(bytes).substr(0, 14));
+    return begin.starts_with("<!doctype html") || begin.starts_with("<html");
 }
 
 class FileDownload
@@ -76,7 +89,7 @@ public:
                      m_download.file.filename().string(), fetched.error(), attempt, m_download.attempts,
                      m_received);
             if (!wait_for(m_download.stop, pause))
-                return failure("The download was cancelled");
+                return failure(ErrorKind::Cancelled, "The download was cancelled");
         }
         std::error_code ignored;
         fs::remove(m_version_file, ignored);
@@ -88,7 +101,7 @@ private:
     {
         m_output = OpenFile(::open(m_download.file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
         if (!m_output)
-            return failure("Failed to open {}: {}", m_download.file.string(), std::strerror(errno));
+            return failure("Failed to open {}: {}", m_download.file.string(), system_error(errno));
         off_t size = ::lseek(m_output, 0, SEEK_END);
         if (m_download.leftover == Leftover::Resume && size > 0 && read_version())
             m_received = static_cast<std::uint64_t>(size);
@@ -115,9 +128,9 @@ private:
         std::error_code error;
         fs::remove(m_version_file, error);
         if (error)
-            return failure("Failed to remove {}: {}", m_version_file.string(), error.message());
+            return failure("Failed to remove {}: {}", m_version_file.string(), system_error(error));
         if (::ftruncate(m_output, 0) != 0 || ::lseek(m_output, 0, SEEK_SET) != 0)
-            return failure("Failed to empty {}: {}", m_download.file.string(), std::strerror(errno));
+            return failure("Failed to empty {}: {}", m_download.file.string(), system_error(errno));
         m_received = 0;
         m_version = std::move(version);
         if (m_version.etag.empty())
@@ -144,7 +157,7 @@ private:
         request.on_data = [&](std::string_view piece) { return accept(take_piece(piece)); };
         Result<HttpResponse> reply = m_client.send(request);
         if (!m_refusal.empty())
-            return failure("{}", m_refusal);
+            return std::unexpected(m_refusal);
         if (!reply)
             return std::unexpected(reply.error());
         if (!reply->ok())
@@ -164,6 +177,10 @@ private:
 
     Result<> take_reply(const HttpResponse& reply)
     {
+        if (names_web_page(reply)) {
+            m_final = true;
+            return failure("{}", WEB_PAGE);
+        }
         if (reply.status != 206)
             return begin_anew({whole_size(reply), strong_etag(reply)});
         std::optional<ContentRange> range = content_range(reply);
@@ -176,9 +193,14 @@ private:
 
     Result<> take_piece(std::string_view piece)
     {
+        if (m_received == 0 && begins_web_page(piece)) {
+            m_final = true;
+            return failure("{}", WEB_PAGE);
+        }
         if (!write_all(m_output, piece)) {
+            ErrorText reason = system_error(errno);
             m_final = true; // a full disk stays full
-            return failure("Failed to write {}: {}", m_download.file.string(), std::strerror(errno));
+            return failure("Failed to write {}: {}", m_download.file.string(), reason);
         }
         m_received += piece.size();
         if (m_download.on_progress)
@@ -191,8 +213,8 @@ private:
         if (m_received > 0 && (reply.status == 412 || reply.status == 416))
             TRY(discard());
         else // what is missing or forbidden stays so; a busy server does not
-            m_final = reply.status / 100 == 4 && reply.status != 408 && reply.status != 429;
-        return failure("{}", status_text(reply));
+            m_final = reply.failure_kind() != ErrorKind::Passing;
+        return status_failure(reply);
     }
 
     Result<> discard()
@@ -207,7 +229,7 @@ private:
     OpenFile m_output;
     RemoteFile m_version;         // of the bytes in the file
     std::uint64_t m_received = 0; // the file's size
-    std::string m_refusal;        // why we ended the transfer
+    ErrorText m_refusal;          // why we ended the transfer
     bool m_begun_anew = false;    // the server refused to go on, so the file was emptied
     bool m_final = false;         // another attempt would fail alike
 };
@@ -218,19 +240,24 @@ Result<RemoteFile> ask_remote_file(const HttpClient& client, HttpRequest request
 {
     request.headers.emplace_back("Range", "bytes=0-0");
     RemoteFile found;
-    bool known = false;
+    bool known = false, is_page = false;
     request.on_reply = [&](const HttpResponse& reply) {
         std::optional<ContentRange> range = content_range(reply);
+        is_page = names_web_page(reply);
         known = range || reply.header("content-length");
         found = {range ? range->total : whole_size(reply), strong_etag(reply)};
         return range.has_value(); // a server without ranges would send all of it
     };
     Result<HttpResponse> reply = client.send(request);
+    if (is_page)
+        return failure("{}", WEB_PAGE);
     if (known)
         return found;
     if (!reply)
         return std::unexpected(reply.error());
-    return failure("{}", reply->ok() ? "the server does not tell the file's size" : status_text(*reply));
+    if (!reply->ok())
+        return status_failure(*reply);
+    return failure("the server does not tell the file's size");
 }
 
 Result<RemoteFile> download_file(const HttpClient& client, const Download& download)

@@ -125,6 +125,12 @@ std::optional<std::string> HttpResponse::header(std::string_view lower_case_name
     return {};
 }
 
+ErrorKind HttpResponse::failure_kind() const
+{
+    bool passing = status == 408 || status == 425 || status == 429 || status >= 500;
+    return passing ? ErrorKind::Passing : ErrorKind::Other;
+}
+
 // A handle that is not in use keeps its connections open for the next call.
 struct HttpClient::Handles {
     struct Pair {
@@ -261,11 +267,11 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, HttpFailure* w
 
     if (request.stop.stop_requested()) {
         kind = HttpFailure::Cancelled;
-        return failure("The request was cancelled");
+        return failure(ErrorKind::Cancelled, "The request was cancelled");
     }
     if (silent) {
         kind = HttpFailure::Timeout;
-        return failure("Nothing arrived for {} s", silence_allowed().count() / 1000.0);
+        return failure(ErrorKind::Passing, "Nothing arrived for {} s", silence_allowed().count() / 1000.0);
     }
     if (transfer.refused) {
         kind = HttpFailure::Refused;
@@ -273,7 +279,7 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, HttpFailure* w
     }
     if (result != CURLE_OK) {
         kind = failure_kind(result);
-        return failure("{}", *reason ? reason : curl_easy_strerror(result));
+        return failure(ErrorKind::Passing, "{}", *reason ? reason : curl_easy_strerror(result));
     }
     kind = HttpFailure::None;
     return std::move(transfer.response);

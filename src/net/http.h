@@ -53,6 +53,8 @@ struct HttpResponse {
     std::string url; // after redirects
 
     bool ok() const { return status >= 200 && status < 300; }
+    // Passing for a busy or broken server, which may do better the next time.
+    ErrorKind failure_kind() const;
     std::optional<std::string> header(std::string_view lower_case_name) const;
 };
 
@@ -63,7 +65,7 @@ struct HttpTimeouts {
     std::chrono::milliseconds reply{0};   // silence allowed before the reply begins; 0: the same
 };
 
-// What went wrong on the way, for callers that retry only some of it.
+// What went wrong on the way, where the error's kind does not say enough.
 enum class HttpFailure { None, Refused, Connect, Timeout, Cancelled, Broken };
 
 // One client for each purpose, with its time-outs; connections are kept and shared between its calls.

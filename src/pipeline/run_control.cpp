@@ -77,7 +77,7 @@ void RunControl::release()
 
 void RunControl::report(const std::string& project_id, const Result<RunOutcome>& outcome)
 {
-    bool cancelled = !outcome && is_pipeline_cancel(outcome.error());
+    bool cancelled = !outcome && outcome.error().kind == ErrorKind::Cancelled;
     bool paused = outcome && outcome->paused;
     if (cancelled) {
         m_surroundings.send(flow_cancelled(project_id));

@@ -21,13 +21,6 @@ constexpr const char* LOG = "lumastra_lib::pipeline";
 // In the record: what the pages say of steps that the run went on without, by the steps' keys.
 constexpr const char* SKIPPED_STEPS = "skipped_steps";
 
-// Our own texts follow the user's language, those of ffmpeg do not.
-bool tells_full_disk(std::string_view error)
-{
-    return error.contains("No space left on device") ||
-           error.contains(std::make_error_code(std::errc::no_space_on_device).message());
-}
-
 // The message ids of a step's start, end and failure.
 std::string running_ui_key(const FlowStep& step)
 {
@@ -237,7 +230,7 @@ private:
     {
         std::string memory = describe_memory_status();
         log_error(LOG, "[{}] Step failed: {} — {} ({})", m_flow.tag, step.key, error, memory);
-        if (tells_full_disk(error))
+        if (error.kind == ErrorKind::DiskFull)
             error = format_error_text(
                 "ERR_DISK_FULL",
                 fmt::format("The disk is full. Free some space for {}, then retry.", m_project_dir.string()));

@@ -95,7 +95,7 @@ Result<> move_folder(const fs::path& from, const fs::path& to)
             return {};
         log_warn(LOG, "[Project] Rename attempt {} failed: {}", attempt, error.message());
         if (attempt == RENAME_ATTEMPTS)
-            return failure("{}", error.message());
+            return failure("{}", system_error(error));
         std::this_thread::sleep_for(RENAME_PAUSE);
     }
 }

@@ -214,7 +214,7 @@ Result<fs::path> make_unfinished_folder(const fs::path& projects_folder)
     std::error_code error;
     fs::create_directories(folder, error);
     if (error)
-        return failure("{}", error.message());
+        return failure("{}", system_error(error));
     return folder;
 }
 

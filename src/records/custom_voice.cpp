@@ -46,7 +46,7 @@ Result<> write_list(const Json& list)
     std::error_code error;
     fs::create_directories(voices_dir(), error);
     if (error)
-        return failure("Failed to create directory: {}", error.message());
+        return failure("Failed to create directory: {}", system_error(error));
     return write_file_atomic(list_file(), pretty_json_text(list));
 }
 
@@ -205,7 +205,7 @@ Result<> delete_custom_voice(const std::string& language, const std::string& nam
     std::error_code error;
     fs::remove_all(folder, error);
     if (error)
-        return failure("Failed to delete voice directory: {}", error.message());
+        return failure("Failed to delete voice directory: {}", system_error(error));
     log_info(LOG, "[CustomVoice] Deleted voice: {}/{}", language, name);
     return {};
 }

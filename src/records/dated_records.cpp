@@ -11,7 +11,7 @@ Result<std::string> DatedRecords::write(const std::string& id, const Json& recor
     std::error_code error;
     fs::create_directories(file.parent_path(), error);
     if (error)
-        return failure("Failed to create {} directory: {}", folder_word, error.message());
+        return failure("Failed to create {} directory: {}", folder_word, system_error(error));
     if (Result<> written = write_file_atomic(file, pretty_json_text(record)); !written)
         return failure("Failed to write {} file: {}", record_word, written.error());
     return path;

@@ -118,7 +118,7 @@ public:
         std::error_code error;
         fs::create_directories(group.m_file.parent_path(), error);
         if (error)
-            return failure("Failed to create {} directory: {}", folder, error.message());
+            return failure("Failed to create {} directory: {}", folder, system_error(error));
         group.m_ids = TRY(load_index(group.m_file, GROUP));
         if (!group.m_ids.is_object())
             group.m_ids = Json::object();

@@ -67,7 +67,7 @@ Result<fs::path> open_attachment_folder(const std::string& feedback_id)
     std::error_code error;
     fs::create_directories(folder, error);
     if (error)
-        return failure("Failed to create attachment directory: {}", error.message());
+        return failure("Failed to create attachment directory: {}", system_error(error));
     return folder;
 }
 
@@ -94,7 +94,7 @@ Result<fs::path> find_log(const std::string& name)
         return coded_failure(FAILED, "Log file does not exist");
     std::uintmax_t size = fs::file_size(file, error);
     if (error)
-        return failure("Failed to read log file: {}", error.message());
+        return failure("Failed to read log file: {}", system_error(error));
     if (size > LARGEST_FILE)
         return coded_failure(FAILED, "Log file too large, maximum size is 50MB");
     return file;

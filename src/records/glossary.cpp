@@ -70,7 +70,7 @@ Result<Glossary> save_new_glossary(Glossary glossary)
     std::error_code error;
     fs::create_directories(folder, error);
     if (error)
-        return failure("Failed to create directory: {}", error.message());
+        return failure("Failed to create directory: {}", system_error(error));
     TRY(write_glossary(folder / "glossary.json", glossary));
     log_info(LOG, "[Glossary] Created: {} ({})", glossary.name, glossary.id);
     return glossary;

@@ -174,10 +174,10 @@ Result<StemFile> StemFile::open(const fs::path& partial, std::uint64_t kept_fram
 {
     StemFile stem(partial, OpenFile(::open(partial.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)));
     if (!stem.m_file)
-        return failure("Failed to open {}: {}", partial.string(), std::strerror(errno));
+        return failure("Failed to open {}: {}", partial.string(), system_error(errno));
     auto size = static_cast<off_t>(HEADER_BYTES + kept_frames * FRAME_BYTES);
     if (::ftruncate(stem.m_file, size) != 0 || ::lseek(stem.m_file, size, SEEK_SET) < 0)
-        return failure("Failed to size {}: {}", partial.string(), std::strerror(errno));
+        return failure("Failed to size {}: {}", partial.string(), system_error(errno));
     TRY(stem.write_header(kept_frames));
     return stem;
 }
@@ -194,7 +194,7 @@ Result<> StemFile::append(StereoFrame frame)
 Result<> StemFile::flush()
 {
     if (!write_all(m_file, m_buffer))
-        return failure("Failed to write {}: {}", m_path.string(), std::strerror(errno));
+        return failure("Failed to write {}: {}", m_path.string(), system_error(errno));
     m_buffer.clear();
     return {};
 }
@@ -206,14 +206,14 @@ Result<> StemFile::write_header(std::uint64_t frames)
         return failure("stem of {} bytes exceeds the WAV size fields", frames * FRAME_BYTES);
     std::string header = wav_header(STEM_FORMAT, static_cast<std::uint32_t>(frames * FRAME_BYTES));
     if (::pwrite(m_file, header.data(), header.size(), 0) != static_cast<ssize_t>(header.size()))
-        return failure("Failed to update header of {}: {}", m_path.string(), std::strerror(errno));
+        return failure("Failed to update header of {}: {}", m_path.string(), system_error(errno));
     return {};
 }
 
 Result<> StemFile::close()
 {
     if (!m_file.close())
-        return failure("Failed to write {}: {}", m_path.string(), std::strerror(errno));
+        return failure("Failed to write {}: {}", m_path.string(), system_error(errno));
     return {};
 }
 

@@ -220,7 +220,7 @@ Result<> save_config_file()
     std::error_code error;
     fs::create_directories(config.folder, error);
     if (error)
-        return failure("Failed to create config directory: {}", error.message());
+        return failure("Failed to create config directory: {}", system_error(error));
     fs::path file = config.folder / SETTINGS_FILE;
     // Held until the file is in place, so that a later change cannot be overtaken by an earlier save.
     return config.values.read([&](const Values& values) -> Result<> {
@@ -230,7 +230,7 @@ Result<> save_config_file()
             return failure("Failed to write temp config: {}", written.error());
         fs::rename(staged.path(), file, error);
         if (error)
-            return failure("Failed to replace config file: {}", error.message());
+            return failure("Failed to replace config file: {}", system_error(error));
         return {};
     });
 }

@@ -62,14 +62,14 @@ Result<JsonRecord> read_audio_as_data_url(const std::string& file_path)
         return coded_failure("ERR_FILE_TYPE_UNSUPPORTED", "File type is not an allowed audio format");
     file = fs::canonical(file, error);
     if (error)
-        return failure("Failed to resolve path: {}", error.message());
+        return failure("Failed to resolve path: {}", system_error(error));
     if (!is_in_allowed_folder(file))
         return coded_failure(
             "ERR_PERMISSION_DENIED",
             "File is not in an allowed directory (project storage, downloads, or the role library)");
     std::uintmax_t size = fs::file_size(file, error);
     if (error)
-        return failure("Failed to read file metadata: {}", error.message());
+        return failure("Failed to read file metadata: {}", system_error(error));
     if (size > LARGEST_AUDIO)
         return coded_failure("ERR_FILE_TOO_LARGE", "Audio file too large (max 50MB)");
     std::string url = TRY(data_url(file, type->second, size));

@@ -128,7 +128,7 @@ Result<std::shared_ptr<const SenseVoiceRecognizer>> SenseVoiceRecognizer::create
     options.max_active_paths = 4;
     auto* handle = call_sherpa_onnx([&] { return SherpaOnnxCreateOfflineRecognizer(&options); });
     if (!handle)
-        return failure("Failed to create SenseVoice recognizer");
+        return failure(ErrorKind::UnusableModel, "Failed to create SenseVoice recognizer");
     return std::shared_ptr<const SenseVoiceRecognizer>(new SenseVoiceRecognizer(handle));
 }
 
@@ -168,14 +168,14 @@ Result<SenseVoiceOutput> transcribe_with_sensevoice(const SenseVoiceRequest& req
     log_info(LOG, "[SenseVoiceAsr] transcribe() called: input={}, output={}, model_dir={}", request.input,
              request.output, request.model_dir);
     if (stop.stop_requested())
-        return failure("{}", CANCELLED);
+        return failure(ErrorKind::Cancelled, "{}", CANCELLED);
     SenseVoiceOutput output;
     output.recognizer = TRY(SenseVoiceRecognizer::create(request.model_dir));
 
     progress(2, "Loading audio...");
     Result<std::vector<float>> samples = load_analysis_row(request.input, SAMPLE_RATE, stop);
     if (stop.stop_requested())
-        return failure("{}", CANCELLED);
+        return failure(ErrorKind::Cancelled, "{}", CANCELLED);
     if (!samples)
         return std::unexpected(samples.error());
     const double duration = static_cast<double>(samples->size()) / SAMPLE_RATE;
@@ -186,7 +186,7 @@ Result<SenseVoiceOutput> transcribe_with_sensevoice(const SenseVoiceRequest& req
     std::vector<TimedToken> tokens;
     for (std::size_t i = 0; i < chunks.size(); i++) {
         if (stop.stop_requested())
-            return failure("{}", CANCELLED);
+            return failure(ErrorKind::Cancelled, "{}", CANCELLED);
         const SpeechSegment chunk = chunks[i];
         progress(std::min(saturate<int>(chunk.end * 100 / duration), 99),
                  fmt::format("Decoding chunk {}/{}...", i + 1, chunks.size()));

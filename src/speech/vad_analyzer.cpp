@@ -71,7 +71,7 @@ public:
         };
         Handle handle(call_sherpa_onnx([&] { return SherpaOnnxCreateVoiceActivityDetector(&options, 30); }));
         if (!handle)
-            return failure("Failed to create Silero VAD detector");
+            return failure(ErrorKind::UnusableModel, "Failed to create Silero VAD detector");
         return SpeechDetector(std::move(handle));
     }
 
@@ -165,7 +165,7 @@ Result<> write_onsets(const fs::path& output, const fs::path& wav, const fs::pat
     if (output.has_parent_path())
         fs::create_directories(output.parent_path(), error);
     if (error)
-        return failure("Failed to create output directory: {}", error.message());
+        return failure("Failed to create output directory: {}", system_error(error));
     if (Result<> written = write_file_atomic(output, pretty_json_text(record)); !written)
         return failure("Failed to write JSON file: {}", written.error());
     return {};
@@ -190,7 +190,7 @@ Result<std::vector<SpeechSpan>> detect_speech_samples(const fs::path& wav_file, 
     // line to.
     for (std::uint64_t second = 0; second < wav.frames(); second += rate) {
         if (stop.stop_requested())
-            return failure("Speech detection cancelled by user");
+            return failure(ErrorKind::Cancelled, "Speech detection cancelled by user");
         std::vector<float> source = TRY(read_samples(wav, second, second + rate + 1));
         std::vector<float> samples = resample_linear(source, rate, MODEL_RATE);
         samples.resize(std::min<std::size_t>(samples.size(), MODEL_RATE));
@@ -256,7 +256,7 @@ Result<OnsetMap> analyze_voice_onsets(const fs::path& wav_file, const fs::path& 
     };
     for (const SrtCue& cue : cues) {
         if (stop.stop_requested())
-            return failure("Voice-onset analysis cancelled by user");
+            return failure(ErrorKind::Cancelled, "Voice-onset analysis cancelled by user");
         std::vector<float> samples = TRY(read_samples(wav, to_frame(cue.start), to_frame(cue.end)));
         onsets[cue.index] = find_onset(samples, rate);
     }

@@ -109,7 +109,8 @@ Result<Recognition> recognize(const fs::path& model, const std::string& language
     context_options.flash_attn = false;
     Context context(whisper_init_from_file_with_params_no_state(model.c_str(), context_options));
     if (!context)
-        return failure("Failed to create Whisper context: Failed to create a new whisper context.");
+        return failure(ErrorKind::UnusableModel,
+                       "Failed to create Whisper context: Failed to create a new whisper context.");
     State state(whisper_init_state(context.get()));
     if (!state)
         return failure("Failed to create Whisper state: Failed to create a new whisper context.");
@@ -139,7 +140,7 @@ Result<Recognition> recognize(const fs::path& model, const std::string& language
                                        static_cast<int>(samples.size()));
     if (stop.stop_requested()) {
         log_info(LOG, "[Whisper Native] Stopped on user request");
-        return failure("{}", CANCELLED);
+        return failure(ErrorKind::Cancelled, "{}", CANCELLED);
     }
     if (code != 0)
         return failure("Whisper inference failed: {}", error_of(code));
@@ -165,8 +166,10 @@ Result<Recognition> recognize_guarded(const fs::path& model, const std::string& 
 {
     try {
         return recognize(model, language, samples, progress, std::move(stop));
+    } catch (const std::bad_alloc& error) {
+        return failure(ErrorKind::OutOfMemory, "Whisper inference failed: {}", error.what());
     } catch (const std::exception& error) {
-        return failure("Whisper inference failed: {}", error.what());
+        return failure(ErrorKind::UnusableModel, "Whisper inference failed: {}", error.what());
     }
 }
 
@@ -184,7 +187,7 @@ Result<std::string> transcribe_with_whisper(const WhisperRequest& request, const
     log_info(LOG, "[Whisper Native] transcribe() called: input={}, output={}, lang={}, model={}",
              request.input, request.output, request.language, request.model);
     if (stop.stop_requested())
-        return failure("{}", CANCELLED);
+        return failure(ErrorKind::Cancelled, "{}", CANCELLED);
     std::string folder = "whisper-ggml-" + request.model;
     fs::path model = request.models_dir / folder / fmt::format("ggml-{}.bin", request.model);
     if (!is_plain_name(request.model) || !path_exists(model))
@@ -194,7 +197,7 @@ Result<std::string> transcribe_with_whisper(const WhisperRequest& request, const
     progress(5, "Loading audio...");
     Result<std::vector<float>> samples = load_analysis_row(request.input, SAMPLE_RATE, stop);
     if (stop.stop_requested())
-        return failure("{}", CANCELLED);
+        return failure(ErrorKind::Cancelled, "{}", CANCELLED);
     if (!samples)
         return std::unexpected(samples.error());
     double duration = static_cast<double>(samples->size()) / SAMPLE_RATE;

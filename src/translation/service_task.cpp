@@ -210,7 +210,7 @@ private:
                 return timed_out();
             log_debug(m_kind.log, "{} Poll: status={} (task_id={})", m_kind.tag, status, m_id);
             if (!wait_for(m_stop, m_client.pause))
-                return failure("cancelled");
+                return failure(ErrorKind::Cancelled, "cancelled");
         }
     }
 
@@ -224,7 +224,7 @@ private:
     Result<HttpResponse> judge(const HttpRequest& request, Result<HttpResponse> response, HttpFailure why)
     {
         if (m_stop.stop_requested())
-            return failure("cancelled");
+            return failure(ErrorKind::Cancelled, "cancelled");
         if (response)
             return response;
         log_error(m_kind.log, "{} {} failed: {}", m_kind.tag, request.url, response.error());
@@ -318,7 +318,7 @@ Result<TaskResult> run_service_task_with_retries(const TranslationClient& client
         log_warn(kind.log, "{} Retry {}/2: {} — waiting {}s", kind.tag, attempt + 1, result.error(),
                  pause.count() / 1000);
         if (!wait_for(stop, pause))
-            return failure("cancelled");
+            return failure(ErrorKind::Cancelled, "cancelled");
     }
 }
 

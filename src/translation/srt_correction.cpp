@@ -70,7 +70,7 @@ Result<CorrectedTexts> correct_subtitle_texts(const TranslationClient& client,
         auto result = run_service_task_with_retries(
             client, CORRECTION_TASK, correct_request(batch, language_name, pairs), report, stop);
         if (stop.stop_requested())
-            return failure("cancelled");
+            return failure(ErrorKind::Cancelled, "cancelled");
         const TaskResult found = result.value_or(TaskResult{});
         std::size_t missing = 0;
         for (std::size_t place = first; place < first + batch.size(); ++place) {

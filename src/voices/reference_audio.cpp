@@ -15,7 +15,7 @@ Result<fs::path> make_private_folder()
 {
     std::string name = fs::temp_directory_path() / "lumastra-voice-XXXXXX";
     if (!::mkdtemp(name.data()))
-        return failure("Failed to create temp dir: {}", std::strerror(errno));
+        return failure("Failed to create temp dir: {}", system_error(errno));
     return fs::path(name);
 }
 

@@ -5,6 +5,7 @@
 
 #include <doctest/doctest.h>
 
+#include "base/encoding.h"
 #include "base/events.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -138,6 +139,12 @@ TEST_CASE_FIXTURE(Fixture, "sources with faults")
         CHECK(states() == std::vector<std::string>{"start", "failed"});
         CHECK_FALSE(fs::exists(file));
     }
+    SUBCASE("one that answers with its own page is left for the next")
+    {
+        server.serve("/hub" + WHISPER, {.bytes = "\n<!DOCTYPE html><html>Sign in</html>"});
+        REQUIRE(ensure_model("whisper-ggml-base"));
+        CHECK(*read_file(file) == good);
+    }
     SUBCASE("an unknown model")
     {
         CHECK_FALSE(ensure_model("whisper-ggml-huge"));
@@ -177,18 +184,67 @@ TEST_CASE_FIXTURE(Fixture, "stopping a download, and those that wait for it")
     server.remove("/hub" + WHISPER);
 }
 
-TEST_CASE_FIXTURE(Fixture, "only a direct child of the models folder is cleaned away")
+TEST_CASE_FIXTURE(Fixture, "where the catalogue knows a file's sum, that decides")
 {
-    fs::path models = get_models_dir(), kept = models.parent_path() / "projects";
-    for (const fs::path& folder : {models / "whisper-ggml-base" / "part", kept})
-        fs::create_directories(folder);
-    for (const fs::path& folder : {kept, models, models / "..", models / "whisper-ggml-base/../../projects",
-                                   models / "whisper-ggml-base" / "part", fs::path()})
-        clean_incomplete_model_dir(folder);
-    CHECK(fs::exists(kept));
-    CHECK(fs::exists(models / "whisper-ggml-base" / "part"));
-    clean_incomplete_model_dir(models / "whisper-ggml-base");
-    CHECK_FALSE(fs::exists(models / "whisper-ggml-base"));
+    const std::string good(50'000, 'g');
+    const ModelSpec model{.id = "summed",
+                          .folder = "models/summed",
+                          .files = {{"a.onnx", "some/repository", "a.onnx", hex_encode(sha256(good))}}};
+    const std::string address = "/some/repository/resolve/main/a.onnx";
+    fs::path file = get_models_dir() / "summed/a.onnx";
+    fs::create_directories(file.parent_path());
+
+    REQUIRE(write_file(file, good)); // put there by hand
+    REQUIRE(ensure_model(model));
+    CHECK(server.requests().empty());
+
+    fs::remove_all(file.parent_path());
+    server.serve("/hub" + address, {.bytes = std::string(50'000, 'b')});
+    server.serve("/mirror" + address, {.bytes = good});
+    REQUIRE(ensure_model(model));
+    CHECK(*read_file(file) == good);
+
+    server.serve("/mirror" + address, {.bytes = std::string(50'000, 'b')});
+    fs::remove_all(file.parent_path());
+    Result<fs::path> refused = ensure_model(model);
+    REQUIRE_FALSE(refused);
+    CHECK(refused.error().ends_with("it is not the file with the known SHA-256 sum"));
+    CHECK_FALSE(fs::exists(file));
+}
+
+TEST_CASE_FIXTURE(Fixture, "a model that does not load is fetched anew once")
+{
+    const ModelSpec model{
+        .id = "reloaded", .folder = "models/reloaded", .files = {{"a.onnx", "some/repository", "b.onnx"}}};
+    const std::string address = "/hub/some/repository/resolve/main/b.onnx";
+    fs::path file = get_models_dir() / "reloaded/a.onnx";
+    fs::create_directories(file.parent_path());
+    REQUIRE(write_file(file, "damaged"));
+
+    int loads = 0;
+    auto load = [&](ErrorKind kind) {
+        loads = 0;
+        return with_model(model, {}, [&](const fs::path& folder) -> Result<std::string> {
+            ++loads;
+            std::string bytes = *read_file(folder / "a.onnx");
+            if (bytes != "whole")
+                return failure(kind, "it does not load");
+            return bytes;
+        });
+    };
+    // Not for other reasons, and nothing is lost while no source has new files.
+    CHECK(load(ErrorKind::OutOfMemory).error() == "it does not load");
+    CHECK(loads == 1);
+    CHECK(load(ErrorKind::UnusableModel).error().starts_with("[ERR_MODEL_DOWNLOAD]"));
+    CHECK(*read_file(file) == "damaged");
+
+    server.serve(address, {.bytes = "whole"});
+    CHECK(load(ErrorKind::UnusableModel) == "whole");
+    CHECK(loads == 2);
+    REQUIRE(write_file(file, "damage")); // as long as the record says, so only loading tells
+    fs::remove(file.parent_path() / ".sizes.json");
+    CHECK(load(ErrorKind::UnusableModel).error() == "it does not load");
+    CHECK(loads == 1);
 }
 
 TEST_CASE_FIXTURE(Fixture, "a fetched model hears where a recording has speech")
@@ -226,10 +282,11 @@ TEST_CASE_FIXTURE(Fixture, "a fetched model sees where a picture has text")
 {
     server.serve("/hub/SWHL/RapidOCR/resolve/main/PP-OCRv3/ch_PP-OCRv3_det_infer.onnx",
                  {.bytes = third_party("ocr-models/assets/ch_PP-OCRv4_det_infer.onnx")});
-    server.serve("/hub/opencv/inpainting_lama/resolve/main/inpainting_lama_2025jan.onnx",
-                 {.bytes = "not used here"});
-    REQUIRE(ensure_model("subtitle-remove"));
-    auto session = create_cuda_session(get_models_dir() / "subtitle-remove/det_v3.onnx", 4, "Test");
+    ModelSpec detector = *find_model("subtitle-remove");
+    std::erase_if(detector.files, [](const ModelFile& file) { return file.name != "det_v3.onnx"; });
+    auto session = with_model(detector, {}, [](const fs::path& folder) {
+        return create_cuda_session(folder / "det_v3.onnx", 4, "Test");
+    });
     REQUIRE(session);
 
     constexpr int WIDTH = 640, HEIGHT = 320;

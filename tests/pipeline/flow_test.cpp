@@ -103,7 +103,7 @@ TEST_CASE("Cancelled or failed in any step, the next run goes on there")
             (cancel ? flow.cancelled_at : flow.fails_at) = step;
             auto ended = flow.run(project);
             REQUIRE_FALSE(ended);
-            CHECK(is_pipeline_cancel(ended.error()) == cancel);
+            CHECK((ended.error().kind == ErrorKind::Cancelled) == cancel);
             CHECK(project.status() == (cancel ? ProjectStatus::Cancelled : ProjectStatus::Failed));
             CHECK(project.synced == project.status());
             CHECK(project.record()["failed_step"] == (cancel ? Json(nullptr) : Json(step)));
@@ -255,8 +255,7 @@ TEST_CASE("A full disk is named as such")
     RunFixture project;
     FakeFlow flow;
     flow.flow.steps[0].body = [](const StepContext&) {
-        return Result<>(
-            failure("ffmpeg failed (exit 1): av_interleaved_write_frame(): No space left on device"));
+        return Result<>(failure("Failed to write the sound: {}", system_error(ENOSPC)));
     };
     CHECK(flow.run(project).error().starts_with("[ERR_DISK_FULL] The disk is full. Free some space"));
 }

@@ -36,15 +36,6 @@ bool is_sensevoice_language(std::string_view hint)
                                [&](std::string_view language) { return lower.starts_with(language); });
 }
 
-bool tells_damaged_model(const ErrorText& error)
-{
-    std::string lower = to_lower(error);
-    return std::ranges::any_of(
-        std::to_array<std::string_view>({"vocabulary", "cannot load", "corrupted", "init error",
-                                         "failed to load model", "failed to create whisper context"}),
-        [&](std::string_view marker) { return lower.contains(marker); });
-}
-
 class Recognition
 {
 public:
@@ -83,52 +74,34 @@ private:
     Result<SenseVoiceOutput> with_sensevoice()
     {
         m_context.show_message("pipeline.model.asr");
-        if (!ensure_model("sense-voice", m_context.stop))
-            return failure("SenseVoice model download failed");
-        SenseVoiceRequest request{m_audio, m_subtitles, model_folder(*find_model("sense-voice")), {}};
-        if (ensure_model("silero-vad", m_context.stop))
-            request.vad_model = model_folder(*find_model("silero-vad")) / "silero_vad.onnx";
-        show_recognition();
-        return transcribe_with_sensevoice(request, reporter(), m_context.stop);
+        return with_model("sense-voice", m_context.stop, [&](const fs::path& folder) {
+            SenseVoiceRequest request{m_audio, m_subtitles, folder, {}};
+            if (auto detector = ensure_model("silero-vad", m_context.stop))
+                request.vad_model = *detector / "silero_vad.onnx";
+            show_recognition();
+            return transcribe_with_sensevoice(request, reporter(), m_context.stop);
+        });
     }
 
     Result<std::string> with_whisper()
     {
         m_context.show_message("pipeline.model.asr");
-        TRY(fetch_whisper_model());
-        show_recognition();
-        auto language = transcribe();
-        if (!language && !m_context.stop.stop_requested() && tells_damaged_model(language.error())) {
-            log_warn(LOG, "[Pipeline] Whisper model may be corrupted, attempting cleanup and re-download: {}",
-                     language.error());
-            clean_incomplete_model_dir(get_models_dir() / whisper_model_id());
-            TRY(fetch_whisper_model());
-            language = transcribe();
-            if (!language) {
-                log_error(LOG, "[Pipeline] Whisper model retry still failed: {}", language.error());
-                return coded_failure("ERR_PIPELINE_FAILED", "Speech recognition failed, please try again");
-            }
-        }
-        if (language)
+        int attempts = 0;
+        auto language = with_model(
+            "whisper-ggml-" + m_settings.whisper_model, m_context.stop, [&](const fs::path& folder) {
+                ++attempts;
+                show_recognition();
+                return transcribe_with_whisper({m_audio, m_subtitles, m_settings.language_hint,
+                                                m_settings.whisper_model, folder.parent_path()},
+                                               reporter(), m_context.stop);
+            });
+        if (language) {
             log_info(LOG, "[Pipeline] Whisper detected source language: {}", *language);
+        } else if (attempts > 1 && !m_context.stop.stop_requested()) {
+            log_error(LOG, "[Pipeline] Whisper model retry still failed: {}", language.error());
+            return coded_failure("ERR_PIPELINE_FAILED", "Speech recognition failed, please try again");
+        }
         return language;
-    }
-
-    std::string whisper_model_id() const { return "whisper-ggml-" + m_settings.whisper_model; }
-
-    Result<> fetch_whisper_model()
-    {
-        if (ensure_model(whisper_model_id(), m_context.stop))
-            return {};
-        log_error(LOG, "[Pipeline] Speech recognition model '{}' download failed", m_settings.whisper_model);
-        return coded_failure("ERR_MODEL_DOWNLOAD", "Model download failed");
-    }
-
-    Result<std::string> transcribe()
-    {
-        return transcribe_with_whisper(
-            {m_audio, m_subtitles, m_settings.language_hint, m_settings.whisper_model, get_models_dir()},
-            reporter(), m_context.stop);
     }
 
     void show_recognition() { m_context.show_message("pipeline.subtitle_recognition.running"); }
