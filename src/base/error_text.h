@@ -28,5 +28,13 @@ template <class... Args>
         ErrorText(format_error_text(code, fmt::format(message, std::forward<Args>(args)...)), kind));
 }
 
+template <class... Args>
+[[nodiscard]] std::unexpected<ErrorText> coded_failure(ErrorKind kind, std::string_view code,
+                                                       fmt::format_string<Args...> message, Args&&... args)
+{
+    return std::unexpected(
+        ErrorText(format_error_text(code, fmt::format(message, std::forward<Args>(args)...)), kind));
+}
+
 // How a cancelled step or run ends, in place of an error. Its kind is ErrorKind::Cancelled.
 ErrorText user_cancelled_error();

@@ -65,6 +65,15 @@ std::string_view failure_word(HttpFailure why)
     }
 }
 
+// The service has no list of its codes; these words tell those that pass.
+ErrorKind kind_of_code(std::string_view code)
+{
+    for (std::string_view word : {"RATE_LIMIT", "TIMEOUT", "UNAVAILABLE", "NETWORK", "CONNECTION"})
+        if (code.contains(word))
+            return ErrorKind::Passing;
+    return ErrorKind::Other;
+}
+
 // One task from start to result.
 class ServiceTask
 {
@@ -103,7 +112,7 @@ private:
         if (response.status == 401 || response.status == 403)
             return coded_failure("ERR_AUTH_REQUIRED", "Authentication failed");
         if (response.status != 200)
-            return failed_with(fmt::format("HTTP {}", response.status));
+            return failed_with(response.failure_kind(), "HTTP {}", response.status);
 
         auto reply = parse_json(response.body, RepeatedKeys::Refuse);
         auto success = reply ? required_member<bool>(*reply, "success") : std::unexpected(reply.error());
@@ -154,7 +163,7 @@ private:
         if (!response)
             return std::unexpected(std::move(response).error());
         if (!response->ok())
-            return failed_with(fmt::format("HTTP {}", response->status));
+            return failed_with(response->failure_kind(), "HTTP {}", response->status);
         return {};
     }
 
@@ -197,7 +206,7 @@ private:
             if (!response.ok() || !data) {
                 log_error(m_kind.log, "{} Unusable reply while polling: HTTP {}", m_kind.tag,
                           response.status);
-                return failed();
+                return failed(ErrorKind::Passing);
             }
             std::string status = member_or(*data, "status", "unknown");
             if (auto result = read_result(*data); result && status == "done")
@@ -228,7 +237,7 @@ private:
         if (response)
             return response;
         log_error(m_kind.log, "{} {} failed: {}", m_kind.tag, request.url, response.error());
-        return failed_with(fmt::format("{}: {}", failure_word(why), response.error()));
+        return failed_with(response.error().kind, "{}: {}", failure_word(why), response.error());
     }
 
     // Entries that are no texts are left out.
@@ -250,22 +259,25 @@ private:
         const char* key = data.is_object() && data.contains("error_code") ? "error_code" : "error";
         std::string code = member_or(data, key, "");
         if (m_kind.passes_codes && code.starts_with("ERR_"))
-            return coded_failure(code, "{}", member_or(data, "message", code));
+            return coded_failure(kind_of_code(code), code, "{}", member_or(data, "message", code));
         return failed();
     }
 
-    std::unexpected<ErrorText> failed() const
+    std::unexpected<ErrorText> failed(ErrorKind kind = ErrorKind::Other) const
     {
-        return coded_failure(m_kind.failed_code, "{}", m_kind.failed_text);
+        return coded_failure(kind, m_kind.failed_code, "{}", m_kind.failed_text);
     }
-    std::unexpected<ErrorText> failed_with(std::string_view detail) const
+    template <class... Args>
+    std::unexpected<ErrorText> failed_with(ErrorKind kind, fmt::format_string<Args...> detail,
+                                           Args&&... args) const
     {
-        return coded_failure(m_kind.failed_code, "{} ({})", m_kind.failed_text, detail);
+        return coded_failure(kind, m_kind.failed_code, "{} ({})", m_kind.failed_text,
+                             fmt::format(detail, std::forward<Args>(args)...));
     }
     std::unexpected<ErrorText> timed_out() const
     {
         log_error(m_kind.log, "{} The task took longer than {} s", m_kind.tag, m_kind.limit.count());
-        return coded_failure(m_kind.timeout_code, "{}", m_kind.timeout_text);
+        return coded_failure(ErrorKind::Passing, m_kind.timeout_code, "{}", m_kind.timeout_text);
     }
 
     const TranslationClient& m_client;
@@ -275,17 +287,6 @@ private:
     HttpHeaders m_headers;
     std::string m_id;
 };
-
-// Judged by its text, since a failure inside the service arrives as text alone.
-bool may_pass(const ErrorText& error)
-{
-    std::string lower = to_lower(error);
-    for (const char* word : {"rate", "timeout", "timed out", "ssl", "connection", "remoteend", "network",
-                             "dns", "unreachable", "429", "500", "502", "503", "504"})
-        if (lower.contains(word))
-            return true;
-    return false;
-}
 
 }
 
@@ -309,7 +310,7 @@ Result<TaskResult> run_service_task_with_retries(const TranslationClient& client
         auto result = run_service_task(client, kind, request, progress, stop);
         if (result || stop.stop_requested())
             return result;
-        if (attempt == 2 || !may_pass(result.error())) {
+        if (attempt == 2 || result.error().kind != ErrorKind::Passing) {
             log_error(kind.log, "{} Batch failed after {} attempts: {}", kind.tag, attempt + 1,
                       result.error());
             return result;

@@ -23,7 +23,8 @@ JsonRecord to_json(const Release& release)
 // A reason that the user can act on keeps its own code.
 ErrorText coded_or(const ErrorText& error, std::string_view message)
 {
-    return parse_error_code(error) ? error : format_error_text("ERR_UPDATE_FAILED", message);
+    return parse_error_code(error) ? error
+                                   : ErrorText(format_error_text("ERR_UPDATE_FAILED", message), error.kind);
 }
 
 JsonRecord downloading(int percent)
