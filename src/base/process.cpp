@@ -12,6 +12,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/child_guard.h"
+
 extern char** environ;
 
 struct ChildProcess::State {
@@ -35,6 +37,7 @@ struct ChildProcess::State {
             return exit_code;
         if (killed)
             ::killpg(pid, SIGKILL); // what the child started while it was being killed
+        release_children_of(pid);
         int status = 0;
         while (::waitpid(pid, &status, 0) < 0 && errno == EINTR)
             ;
@@ -158,6 +161,7 @@ Result<ChildProcess> ChildProcess::start(const ProcessOptions& options)
     if (error != 0)
         return failure("{}", system_error(error));
 
+    guard_children_of(pid);
     auto state = std::make_shared<State>(pid);
     {
         std::lock_guard lock(children_lock);

@@ -2,7 +2,10 @@
 #include <doctest/doctest.h>
 
 #include <atomic>
+#include <csignal>
 #include <thread>
+
+#include <unistd.h>
 
 #include "base/log.h"
 #include "base/process.h"
@@ -36,6 +39,30 @@ TEST_CASE("A stopped token ends a child and all that it started")
                     {.output = [&](std::string_view) { source.request_stop(); }});
     CHECK(result->exit_code == 137);
     CHECK(Clock::now() - begin < 5s);
+}
+
+// Run by the next test as a program of its own.
+TEST_CASE("a program that is killed at work" * doctest::skip())
+{
+    auto works = ChildProcess::start({.arguments = {"sh", "-c", "sleep 100 & wait"}});
+    REQUIRE(ChildProcess::start({.arguments = {"true"}})->wait() == 0);
+    fmt::print("group {}.\n", works->pid());
+    std::fflush(stdout);
+    ::kill(::getpid(), SIGKILL);
+}
+
+TEST_CASE("Children do not outlive a program that was killed")
+{
+    auto killed = run_process(
+        {.arguments = {"/proc/self/exe", "--no-skip", "--test-case=a program that is killed at work"}});
+    CHECK(killed->exit_code == 137);
+    std::size_t told = killed->output.find("group ");
+    REQUIRE(told != std::string::npos);
+    pid_t group = std::stoi(killed->output.substr(told + 6));
+    auto begin = Clock::now();
+    while (::killpg(group, 0) == 0 && Clock::now() - begin < 10s)
+        std::this_thread::sleep_for(1ms);
+    CHECK(::killpg(group, 0) != 0);
 }
 
 TEST_CASE("A pipe to a child that has gone is an error, not our end")
