@@ -53,32 +53,23 @@ Result<Listener> listen_on_loopback()
     return Listener{std::move(socket), ntohs(address.sin_port)};
 }
 
-// False when the time is up or the token stops.
-bool wait_until_readable(int socket, Clock::time_point deadline, const std::stop_token& stop)
-{
-    while (!stop.stop_requested() && Clock::now() < deadline) {
-        pollfd waiting{.fd = socket, .events = POLLIN};
-        if (::poll(&waiting, 1, 100) > 0)
-            return true;
-    }
-    return false;
-}
-
-// The request's first line and headers; what came of them when the browser falls silent.
-std::string read_request(int browser, const std::stop_token& stop)
-{
-    std::string request;
+// Browsers open connections in advance and send nothing on them, so several are heard at a time.
+struct Connection {
+    OpenFile browser;
     Clock::time_point deadline = Clock::now() + LONGEST_REQUEST_TIME;
-    while (!request.contains("\r\n\r\n") && request.size() < LONGEST_REQUEST &&
-           wait_until_readable(browser, deadline, stop)) {
+    std::string request{}; // its first line and headers, as far as they came
+
+    // Whether nothing more is to be waited for.
+    bool read()
+    {
         char buffer[4096];
         ssize_t count = ::recv(browser, buffer, sizeof buffer, 0);
-        if (count <= 0)
-            break;
-        request.append(buffer, static_cast<std::size_t>(count));
+        if (count > 0)
+            request.append(buffer, static_cast<std::size_t>(count));
+        return count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR) ||
+               request.contains("\r\n\r\n") || request.size() >= LONGEST_REQUEST || Clock::now() >= deadline;
     }
-    return request;
-}
+};
 
 // Any page that is open in the browser could send a code of its own and so sign the user in to a stranger's
 // account. Browsers mark what a page requests; only a change of the address itself may carry a code.
@@ -124,20 +115,37 @@ void write_oauth_callback_reply(int browser, const char* message)
     (void)::send(browser, reply.data(), reply.size(), MSG_NOSIGNAL);
 }
 
+void accept_browsers(int socket, std::vector<Connection>& connections)
+{
+    while (true) {
+        OpenFile browser(::accept4(socket, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+        if (!browser)
+            return; // none waits, or it has left again
+        connections.push_back({std::move(browser)});
+    }
+}
+
 Result<std::string> wait_oauth_callback(const Listener& listener, const std::stop_token& stop)
 {
     Clock::time_point deadline = Clock::now() + LONGEST_WAIT;
-    while (wait_until_readable(listener.socket, deadline, stop)) {
-        OpenFile browser(::accept4(listener.socket, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-        if (browser < 0) {
-            if (errno == EAGAIN || errno == ECONNABORTED || errno == EINTR)
-                continue; // the browser has left again
-            return coded_failure("ERR_NETWORK", "loopback accept failed: {}", system_error(errno));
-        }
-        std::optional<std::string> code = code_in_request(read_request(browser, stop));
-        write_oauth_callback_reply(browser, code ? SIGNED_IN_MESSAGE : OTHER_MESSAGE);
+    std::vector<Connection> connections;
+    while (!stop.stop_requested() && Clock::now() < deadline) {
+        std::vector<pollfd> sockets{{listener.socket, POLLIN, 0}};
+        for (const Connection& connection : connections)
+            sockets.push_back({connection.browser, POLLIN, 0});
+        ::poll(sockets.data(), sockets.size(), 100);
+
+        std::optional<std::string> code;
+        std::erase_if(connections, [&](Connection& connection) {
+            if (code || !connection.read())
+                return false;
+            code = code_in_request(connection.request);
+            write_oauth_callback_reply(connection.browser, code ? SIGNED_IN_MESSAGE : OTHER_MESSAGE);
+            return true;
+        });
         if (code)
             return *code;
+        accept_browsers(listener.socket, connections);
     }
     if (stop.stop_requested())
         return coded_failure("ERR_NETWORK", "sign-in was cancelled");

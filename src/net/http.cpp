@@ -1,16 +1,21 @@
 #include "net/http.h"
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 
 #include <curl/curl.h>
 
 #include "base/released_by.h"
 #include "base/text.h"
+#include "net/url.h"
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
+
+// What is kept in memory: answers of services and their error pages. Bigger things go to on_data.
+constexpr std::size_t LARGEST_KEPT_BODY = 64 << 20;
 
 std::mutex authority_lock;
 std::string extra_authority; // guarded by authority_lock
@@ -20,6 +25,12 @@ using MultiHandle = std::unique_ptr<CURLM, ReleasedBy<curl_multi_cleanup>>;
 using HeaderList = std::unique_ptr<curl_slist, ReleasedBy<curl_slist_free_all>>;
 using MimeBody = std::unique_ptr<curl_mime, ReleasedBy<curl_mime_free>>;
 
+bool is_same_host(const std::string& one, const std::string& other)
+{
+    std::optional<Url> first = parse_url(one), second = parse_url(other);
+    return first && second && first->host == second->host && first->port == second->port;
+}
+
 // What libcurl calls back into while a request is under way.
 struct Transfer {
     const HttpRequest& request;
@@ -27,6 +38,7 @@ struct Transfer {
     HttpResponse response;
     bool told = false;    // on_reply was called
     bool refused = false; // a callback ended the transfer
+    const char* refusal = "The transfer was ended by its receiver";
     curl_off_t moved = 0;
     Clock::time_point last_move = Clock::now();
 
@@ -35,8 +47,10 @@ struct Transfer {
         last_move = Clock::now();
         if (response.ok() && request.on_data)
             refused = !request.on_data(piece);
-        else
+        else if (response.body.size() + piece.size() <= LARGEST_KEPT_BODY)
             response.body.append(piece);
+        else
+            refuse("The reply is too large");
         return refused ? 0 : piece.size();
     }
     bool take_header(std::string_view line)
@@ -52,8 +66,28 @@ struct Transfer {
             response.headers.emplace_back(ascii_lower(line.substr(0, colon)), trim(line.substr(colon + 1)));
         } else if (line.empty() && response.ok() && !std::exchange(told, true)) { // all headers are in
             refused = request.on_reply && !request.on_reply(response);
+        } else if (line.empty() && carries_body_away()) {
+            refuse("The server sends us to another host, which must not get what this one was sent");
         }
         return !refused;
+    }
+    // A redirected POST becomes a GET without its body, except by these two.
+    bool carries_body_away() const
+    {
+        bool repeats = response.status == 307 || response.status == 308 || request.method != "POST";
+        bool has_body = !request.body.empty() || !request.parts.empty();
+        std::optional<std::string> target = response.header("location");
+        if (response.status / 100 != 3 || !repeats || !has_body || !target || !target->contains("//"))
+            return false; // an address without a host stays on this one
+        char* from = nullptr;
+        curl_easy_getinfo(easy, CURLINFO_EFFECTIVE_URL, &from);
+        std::string scheme = target->starts_with("//") ? std::string(from, std::strcspn(from, "/")) : "";
+        return !is_same_host(from, scheme + *target);
+    }
+    void refuse(const char* why)
+    {
+        refused = true;
+        refusal = why;
     }
 };
 
@@ -275,7 +309,7 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, HttpFailure* w
     }
     if (transfer.refused) {
         kind = HttpFailure::Refused;
-        return failure("The transfer was ended by its receiver");
+        return failure("{}", transfer.refusal);
     }
     if (result != CURLE_OK) {
         kind = failure_kind(result);
