@@ -101,6 +101,11 @@ int run(const std::vector<std::string>& arguments)
     init_crash_client();
     if (Result<> logger = init_logger(); !logger) {
         fmt::print(stderr, "{}\n", logger.error());
+        show_last_message(
+            "Lumastra cannot write to its folder",
+            fmt::format("Everything that Lumastra stores lies in {}. Make this a folder that you "
+                        "may write to, then start again.\n\n{}",
+                        app_data_dir().string(), logger.error()));
         return 1;
     }
     init_crash_reporter();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 
+#include <glib-unix.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
@@ -22,6 +23,8 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::window";
 constexpr guint TIME_TO_REST_MS = 200;
 constexpr guint TIME_FOR_LAST_WORDS_MS = 1000;
+constexpr int MOST_PAGE_CRASHES = 3; // within the next; after them the user decides
+constexpr gint64 CRASHES_COUNT_FOR_US = 60'000'000;
 constexpr const char* DARK = "#1d1d1f"; // as the pages' dark theme
 
 struct Window {
@@ -132,6 +135,9 @@ public:
                     deliver_event(window->view, name, json);
             });
         });
+        // Whoever sends these has no use for a question.
+        for (int signal : {SIGHUP, SIGINT, SIGTERM})
+            g_unix_signal_add(signal, G_SOURCE_FUNC(on_end_signal), this);
         gtk_main();
         set_event_receiver(nullptr);
         for (const auto& window : m_windows) // gone for the user, whatever else the end takes
@@ -218,11 +224,8 @@ public:
     void request_exit(int code) override
     {
         post_to_gtk([this, code] {
-            if (m_is_ending || !m_handlers.may_exit(code))
-                return;
-            m_is_ending = true;
-            m_exit_code = code;
-            save_last_words();
+            if (!m_is_ending && m_handlers.may_exit(code))
+                end(code);
         });
     }
 
@@ -247,6 +250,13 @@ private:
         });
     }
 
+    void end(int code)
+    {
+        if (std::exchange(m_is_ending, true))
+            return;
+        m_exit_code = code;
+        save_last_words();
+    }
     void save_last_words();
     void end_main_loop()
     {
@@ -270,7 +280,8 @@ private:
     static void on_destroyed(GtkWidget*, RealGtkShell*);
     static void on_dragged_data(GtkWidget*, GdkDragContext*, int x, int y, GtkSelectionData*, guint info,
                                 guint time, gpointer);
-    static void on_page_crashed(WebKitWebView*, WebKitWebProcessTerminationReason, gpointer);
+    static void on_page_crashed(WebKitWebView*, WebKitWebProcessTerminationReason, RealGtkShell*);
+    static gboolean on_end_signal(RealGtkShell*);
     static gboolean on_navigation(WebKitWebView*, WebKitPolicyDecision*, WebKitPolicyDecisionType,
                                   RealGtkShell*);
 
@@ -280,6 +291,7 @@ private:
     std::unique_ptr<FileServer> m_files; // declared behind the scope that it asks
     WebKitWebContext* m_web = nullptr;
     std::vector<std::unique_ptr<Window>> m_windows; // used on the GTK thread alone
+    std::vector<gint64> m_page_crashes;             // when, in microseconds; only the latest
     int m_exit_code = 0;
     bool m_is_ending = false;
 };
@@ -405,7 +417,7 @@ void RealGtkShell::connect_window(Window& window)
     g_signal_connect(window.widget, "window-state-event", G_CALLBACK(on_state), &window);
     g_signal_connect(window.widget, "delete-event", G_CALLBACK(on_close), this);
     g_signal_connect(window.widget, "destroy", G_CALLBACK(on_destroyed), this);
-    g_signal_connect(window.view, "web-process-terminated", G_CALLBACK(on_page_crashed), nullptr);
+    g_signal_connect(window.view, "web-process-terminated", G_CALLBACK(on_page_crashed), this);
     g_signal_connect(window.view, "decide-policy", G_CALLBACK(on_navigation), this);
     g_signal_connect(window.view, "drag-data-received", G_CALLBACK(on_dragged_data), nullptr);
 }
@@ -477,10 +489,44 @@ void RealGtkShell::on_destroyed(GtkWidget* widget, RealGtkShell* shell)
 }
 
 // The window would stay empty. What runs in the program goes on; the page finds it again.
-void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer)
+void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminationReason reason,
+                                   RealGtkShell* shell)
 {
-    log_error(LOG, "[Window] The page's process ended (reason {}); loading it again", int(reason));
-    webkit_web_view_reload(view);
+    log_error(LOG, "[Window] The page's process ended (reason {})", int(reason));
+    std::vector<gint64>& crashes = shell->m_page_crashes;
+    std::erase_if(crashes,
+                  [now = g_get_monotonic_time()](gint64 time) { return now - time > CRASHES_COUNT_FOR_US; });
+    crashes.push_back(g_get_monotonic_time());
+    if (crashes.size() <= MOST_PAGE_CRASHES)
+        return webkit_web_view_reload(view);
+
+    crashes.clear();
+    GtkWidget* question =
+        gtk_message_dialog_new(GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view))), GTK_DIALOG_MODAL,
+                               GTK_MESSAGE_ERROR, GTK_BUTTONS_NONE, "Lumastra cannot show its page");
+    gtk_message_dialog_format_secondary_text(
+        GTK_MESSAGE_DIALOG(question),
+        "The page has crashed several times in a row. Work that is under way goes on. If trying again does "
+        "not help, restart the computer or update its graphics driver.");
+    gtk_dialog_add_buttons(GTK_DIALOG(question), "Quit", GTK_RESPONSE_CLOSE, "Try again", GTK_RESPONSE_OK,
+                           nullptr);
+    gtk_dialog_set_default_response(GTK_DIALOG(question), GTK_RESPONSE_OK);
+    auto answer = +[](GtkDialog* dialog, int response, WebKitWebView* page) {
+        gtk_widget_destroy(GTK_WIDGET(dialog));
+        if (response == GTK_RESPONSE_CLOSE)
+            ::raise(SIGTERM); // the page cannot ask whether to quit
+        else
+            webkit_web_view_reload(page);
+    };
+    g_signal_connect_object(question, "response", G_CALLBACK(answer), view, GConnectFlags(0));
+    gtk_widget_show(question);
+}
+
+gboolean RealGtkShell::on_end_signal(RealGtkShell* shell)
+{
+    log_info(LOG, "[Window] Asked to end by a signal");
+    shell->end(0);
+    return G_SOURCE_CONTINUE;
 }
 
 // Our windows show our pages alone; an address from elsewhere opens in the user's browser.
@@ -544,6 +590,18 @@ std::vector<fs::path> RealGtkShell::show_file_dialog(const FileDialog& dialog)
     return answer.get();
 }
 
+}
+
+void show_last_message(const std::string& title, const std::string& text)
+{
+    if (!gtk_init_check(nullptr, nullptr))
+        return;
+    GtkWidget* box = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE,
+                                            "%s", title.c_str());
+    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(box), "%s", text.c_str());
+    gtk_window_set_title(GTK_WINDOW(box), "Lumastra");
+    gtk_dialog_run(GTK_DIALOG(box));
+    gtk_widget_destroy(box);
 }
 
 Result<std::unique_ptr<GtkShell>> GtkShell::open(Options options)

@@ -8,6 +8,9 @@
 #include "commands/dispatcher.h"
 #include "shell/window_shell.h"
 
+// For a program that ends before it has a window. Waits for the user; does nothing without a display.
+void show_last_message(const std::string& title, const std::string& text);
+
 class GtkShell : public WindowShell
 {
 public:
