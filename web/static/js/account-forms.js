@@ -73,7 +73,7 @@ function isTooFrequent(error) {
 // The brand at the left, the form at the right with the choice of language above it.
 function accountPage(form) {
     return html`
-        <div class="login-page-split">
+        <main class="login-page-split">
             <section class="login-brand">
                 <img src="images/lumastra-logo.png" width="88" height="88" alt="">
                 <h1>Lumastra</h1>
@@ -83,7 +83,7 @@ function accountPage(form) {
                 <select class="form-input login-language" data-action="language" aria-label="${t("Language")}">${optionList(I18N.choices(), I18N.getLang())}</select>
                 <div class="login-card">${form}</div>
             </section>
-        </div>`;
+        </main>`;
 }
 
 // `draw` draws the same page again.

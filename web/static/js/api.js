@@ -234,9 +234,12 @@ const SECRET_KEYS = new Set([
     "token", "authToken", "accessToken", "refreshToken",
 ]);
 
-// A copy for the log, without passwords, codes and tokens.
+const LOGGED_LENGTH = 200;
+
+// A copy for the log, without passwords, codes and tokens. It holds no more than can show.
 function redact(value) {
-    if (Array.isArray(value)) return value.map(redact);
+    if (typeof value === "string") return value.slice(0, LOGGED_LENGTH);
+    if (Array.isArray(value)) return value.slice(0, LOGGED_LENGTH).map(redact);
     if (Object.prototype.toString.call(value) !== "[object Object]") return value;
     return Object.fromEntries(
         Object.entries(value).map(([key, member]) => [key, SECRET_KEYS.has(key) ? "***" : redact(member)]),
@@ -245,7 +248,7 @@ function redact(value) {
 
 function loggable(value) {
     try {
-        return JSON.stringify(redact(value) ?? null).slice(0, 200);
+        return JSON.stringify(redact(value) ?? null).slice(0, LOGGED_LENGTH);
     } catch {
         return "[unloggable]";
     }
@@ -371,8 +374,7 @@ class ApiClient {
             return answer;
         } catch (failure) {
             const error = apiError(failure);
-            // A request that the service refuses, such as a wrong password, is no fault of the program.
-            const report = error.status < 500 ? console.warn : console.error;
+            const report = isExpectedError(error) ? console.warn : console.error;
             report(`[API] ${command} failed:`, loggableError(error));
             this._handleFailure(error, CREDENTIAL_COMMANDS.includes(command));
             throw error;

@@ -64,7 +64,8 @@ function createModal({
             ${footer ? html`<div class="modal__footer">${footer}</div>` : ""}
         </div>`);
     const modal = overlay.firstElementChild;
-    if (title) modal.setAttribute("aria-label", title);
+    const name = title || modal.querySelector(".modal__title, .modal__message, h2, p")?.textContent;
+    modal.setAttribute("aria-label", name ?? "");
     let isOpen = true;
 
     function end(fades) {
@@ -75,7 +76,9 @@ function createModal({
             const focused = document.activeElement;
             const mayReturn = !focused || focused === document.body || overlay.contains(focused);
             overlay.remove();
-            if (mayReturn && before?.isConnected) before.focus(); // else the user has gone on already
+            if (!mayReturn) return; // the user has gone on already
+            const isThere = before?.isConnected && (before.checkVisibility?.() ?? true);
+            (isThere ? before : document.getElementById("app")).focus({ preventScroll: true });
         };
         overlay.classList.add("modal-overlay--leaving");
         if (fades) setTimeout(remove, 150);
@@ -252,7 +255,10 @@ const TOAST_ICONS = { success: "check", error: "xCircle", warning: "warning", in
 
 function toast(message, type = "success", duration = 8000) {
     const isError = type === "error";
-    if (isError) console.error("[TOAST ERROR]", message);
+    if (isError) {
+        console.warn("[TOAST ERROR]", message); // mostly a slip of the user's, no fault of the program
+        addErrorLine("", message);
+    }
     const link = isError
         ? html`<button type="button" class="link" data-action="details">${t("View Details")}</button>`
         : "";
@@ -292,7 +298,8 @@ function showError(message, category = "technical", { level = "toast", error, st
     const now = Date.now();
     if (now - (recentErrors.get(message) ?? -Infinity) < SHOW_ERROR_DEBOUNCE_MS) return;
     recentErrors.set(message, now);
-    console.error(`[${category.toUpperCase()} ERROR]`, message, error?.stack ?? "");
+    const report = error && isExpectedError(error) ? console.warn : console.error;
+    report(`[${category.toUpperCase()} ERROR]`, message, error?.stack ?? "");
     if (level === "silent") return;
     if (level === "dialog" && window.autoErrorCollector) {
         const timestamp = new Date().toISOString();
@@ -302,6 +309,11 @@ function showError(message, category = "technical", { level = "toast", error, st
     } else {
         showModal(t("Error"), message, "error", { detail: detail ?? (error && errorTechnicalDetail(error)) });
     }
+}
+
+// One that has words of its own, such as a name that is taken or a disk that is full: the program has not failed.
+function isExpectedError(error) {
+    return hasText(errorCodeOf(error)) || error?.status < 500;
 }
 
 function errorText(error) {
@@ -419,7 +431,7 @@ function exitFullScreen() {
 // For the narrow bars of full-screen pages.
 function quickSettingsButton({ title = t("Settings") } = {}) {
     return html`
-        <button type="button" class="btn btn-ghost btn-square-md quick-settings-btn" aria-haspopup="menu"
+        <button type="button" class="btn btn-ghost btn-square-md quick-settings-btn" aria-haspopup="dialog"
             aria-expanded="false" aria-label="${title}" title="${title}">${ICONS.sliders}</button>`;
 }
 

@@ -8,13 +8,16 @@ function toggleErrorPanel(isShown) {
     panel.hidden = isShown === undefined ? !panel.hidden : !isShown;
 }
 
-function addErrorLine(mark, message, stack) {
+function countError(mark, message, stack) {
     errorCount++;
     const badge = document.getElementById("error-badge");
     badge.hidden = false;
     badge.textContent = tf("Errors: {0}", [errorCount]);
     badge.title = t("Click to view");
+    addErrorLine(mark, message, stack);
+}
 
+function addErrorLine(mark, message, stack) {
     const line = document.createElement("div");
     line.className = "debug-line";
     const place = stack?.split("\n").find((each) => /:\d+/.test(each) && !each.includes(message));
@@ -46,16 +49,16 @@ function attachErrorPanel() {
     });
 
     window.addEventListener("error", ({ message, error }) => {
-        if (message && !message.includes("ResizeObserver loop")) addErrorLine("✗ ", message, error?.stack);
+        if (message && !message.includes("ResizeObserver loop")) countError("✗ ", message, error?.stack);
     });
     window.addEventListener("unhandledrejection", ({ reason }) => {
-        addErrorLine("⚡ Promise: ", errorText(reason) || String(reason), reason?.stack);
+        countError("⚡ Promise: ", errorText(reason) || String(reason), reason?.stack);
     });
     const write = console.error;
     console.error = (...values) => {
         write(...values);
         const error = values.find((value) => value instanceof Error);
         const words = values.map((value) => (typeof value === "object" ? errorText(value) : String(value)));
-        addErrorLine("✗ ", words.join(" ").trim(), error?.stack);
+        countError("✗ ", words.join(" ").trim(), error?.stack);
     };
 }

@@ -29,7 +29,24 @@ function markupText(value, isAttribute) {
 
 // Puts markup, a list of it or a plain text in place of what an element holds.
 function fill(element, content) {
-    element.innerHTML = markupText(content);
+    keepFocus(element, () => {
+        element.innerHTML = markupText(content);
+    });
+}
+
+// What is drawn anew takes the focus with it; here its successor gets it: the same button, field or link, or the one
+// that moved up into its place.
+function keepFocus(element, draw) {
+    const focused = document.activeElement;
+    if (focused === element || !element.contains(focused)) return draw();
+    const { id, name, dataset, localName } = focused;
+    const isAlike = (each) =>
+        id ? each.id === id : each.localName === localName && each.name === name && each.dataset.action === dataset.action;
+    const alike = () => [...element.querySelectorAll(localName)].filter(isAlike);
+    const place = alike().indexOf(focused);
+    draw();
+    const successors = alike();
+    return successors[Math.min(place, successors.length - 1)]?.focus({ preventScroll: true });
 }
 
 // Markup of the program's own that comes as text, such as the icons. Never anything from outside.

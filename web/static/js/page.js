@@ -12,15 +12,17 @@
 
 const SLOW_PAGE_MS = 300;
 
-// {route, root, signal, onLeave}: root is the page's element, once it has been drawn.
+// {route, root, signal, onLeave, hadFocus}: root is the page's element, once it has been drawn; hadFocus tells whether
+// the focus was in the page before.
 let currentPage = null;
 let shownView = ""; // its address and its element's classes
 const farewells = new Set(); // what pages that were left are still saving
 
 function beginPage(route) {
+    const hadFocus = Boolean(currentPage?.root?.contains(document.activeElement));
     leavePage();
     const end = new AbortController();
-    currentPage = { route, root: null, signal: end.signal, end, onLeave: null };
+    currentPage = { route, root: null, signal: end.signal, end, onLeave: null, hadFocus };
     const { signal } = currentPage;
     setTimeout(() => !signal.aborted && !currentPage.root && showWaiting(), SLOW_PAGE_MS);
 }
@@ -41,9 +43,14 @@ function sayFarewell() {
     farewell.then(() => farewells.delete(farewell));
 }
 
-// Ends when all that pages had to save is saved. The window calls it before the program ends.
+// The window calls this before the program ends.
 async function saveLastWords() {
     if (currentPage) sayFarewell();
+    await untilSaved();
+}
+
+// Ends when all that pages had to save is saved. For those that read what may have been written a moment ago.
+async function untilSaved() {
     await Promise.all(farewells);
 }
 
@@ -51,6 +58,7 @@ async function saveLastWords() {
 //   actions      what the clicks on it do: see onActions
 //   onLeave      saves what must not be lost; may take its time
 //   onLanguage   puts the page into another language; without it the page is opened anew
+// A field with "autofocus" has the focus at first.
 // Answers {root, signal}.
 function showPage(markup, { actions = {}, onLeave = null, onLanguage } = {}) {
     if (currentPage.root) beginPage(currentPage.route);
@@ -77,8 +85,12 @@ function showFrame({ layout, page }, root) {
     (layout === "account" ? document.getElementById("auth-container") : app).append(root);
     // The same page in another language stays where it is.
     const view = `${router.path()} ${root.className}`;
-    if (view !== shownView) app.scrollTop = 0;
+    const isNew = view !== shownView;
     shownView = view;
+    if (isNew) app.scrollTop = 0;
+    // Keys go on working on what shows now.
+    const first = isNew && root.querySelector("[autofocus]");
+    if (first || currentPage.hadFocus) (first || app).focus({ preventScroll: true });
 }
 
 // The frame comes back with it: it is the way out if nothing follows.

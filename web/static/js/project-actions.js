@@ -63,7 +63,7 @@ function showProjectFailure(error, title, name) {
     else showError(displayError(error, title), "project", { level: "modal", error });
 }
 
-function showRenameDialog(projectId, currentName = "", onRenamed = reloadProjects) {
+function showRenameDialog(projectId, currentName, onRenamed) {
     const dialog = createModal({
         title: t("Rename Project"),
         body: textField({ id: "newProjectName", label: t("Project name"), value: currentName }),
@@ -88,9 +88,9 @@ async function renameProject(projectId, dialog, onRenamed) {
         showProjectFailure(error, t("Rename failed"), name);
         return;
     }
+    onRenamed(name);
     dialog.close();
     toast(t("Project renamed"));
-    onRenamed();
 }
 
 function deleteProject({ id, name = t("This Project") }, onDeleted) {

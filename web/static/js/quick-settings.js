@@ -38,7 +38,8 @@ const QuickSettings = {
         const popup = document.createElement("div");
         popup.id = "quickSettingsPopup";
         popup.className = "quick-settings context-menu";
-        popup.setAttribute("role", "menu");
+        popup.setAttribute("role", "dialog");
+        popup.setAttribute("aria-label", t("Settings"));
         document.body.append(popup);
         onActions(popup, {
             view: (row) => this._show(row.dataset.value),
@@ -94,37 +95,40 @@ const QuickSettings = {
 
 const QUICK_VIEWS = {
     main: () =>
-        [
-            ["theme", "eye", "Appearance", t(THEME_CHOICES[state.theme])],
-            ["accent", "brush", "Accent Color", t(ACCENT_CHOICES[state.accent])],
-            ["font", "textTranslate", "Interface Font", currentFontName()],
-            ["language", "chat", "Language", _langDisplayName(I18N.getLang())],
-        ].map(([view, picture, label, value]) => html`
-            <button type="button" class="context-menu__item" role="menuitem" data-action="view" data-value="${view}">
-                ${ICONS[picture]}${t(label)}
-                <span class="quick-settings__value truncate">${value}</span>${icon("chevronRight", 14)}
-            </button>`),
-    theme: () => [
-        quickHeader("Appearance"),
-        Object.entries(THEME_CHOICES).map(([key, label]) => quickOption("theme", key, t(label), state.theme === key)),
-    ],
-    accent: () => [
-        quickHeader("Accent Color"),
-        Object.entries(ACCENT_CHOICES).map(([key, label]) => quickOption("accent", key, t(label), state.accent === key)),
-    ],
-    language: () => [
-        quickHeader("Language"),
-        I18N.choices().map(([code, name]) => quickOption("language", code, name, I18N.getLang() === code)),
-    ],
+        quickMenu(
+            t("Settings"),
+            [
+                ["theme", "eye", "Appearance", t(THEME_CHOICES[state.theme])],
+                ["accent", "brush", "Accent Color", t(ACCENT_CHOICES[state.accent])],
+                ["font", "textTranslate", "Interface Font", currentFontName()],
+                ["language", "chat", "Language", _langDisplayName(I18N.getLang())],
+            ].map(([view, picture, label, value]) => html`
+                <button type="button" class="context-menu__item" role="menuitem" data-action="view" data-value="${view}">
+                    ${ICONS[picture]}${t(label)}
+                    <span class="quick-settings__value truncate">${value}</span>${icon("chevronRight", 14)}
+                </button>`),
+        ),
+    theme: () => quickChoices("theme", "Appearance", translated(Object.entries(THEME_CHOICES)), state.theme),
+    accent: () => quickChoices("accent", "Accent Color", translated(Object.entries(ACCENT_CHOICES)), state.accent),
+    language: () => quickChoices("language", "Language", I18N.choices(), I18N.getLang()),
     font: (filter) => html`
         ${quickHeader("Interface Font")}
-        ${FONT_CHOICES.map((choice) =>
+        ${quickMenu(t("Interface Font"), FONT_CHOICES.map((choice) =>
             quickOption("font", choice.key, fontChoiceLabel(choice), state.font === choice.key, fontPresetStyle(choice.key)),
-        )}
+        ))}
         <input type="search" class="form-input quick-settings__search" value="${filter}"
             placeholder="${t("Search fonts…")}" aria-label="${t("Search fonts…")}">
         <div class="quick-settings__fonts">${fontFamilyRows(filter)}</div>`,
 };
+
+function quickMenu(label, rows) {
+    return html`<div role="menu" aria-label="${label}">${rows}</div>`;
+}
+
+function quickChoices(action, label, choices, chosen) {
+    const rows = choices.map(([key, words]) => quickOption(action, key, words, key === chosen));
+    return [quickHeader(label), quickMenu(t(label), rows)];
+}
 
 function quickHeader(label) {
     return html`
@@ -164,7 +168,7 @@ function fontFamilyRows(filter) {
         const tag = html`<span class="quick-settings__value">${t("Custom…")}</span>`;
         rows.push(quickOption("typed", typed, typed, typed === current, fontFamilyStyleAttr(typed), tag));
     }
-    return rows.length > 0 ? rows : html`<div class="form-help">—</div>`;
+    return rows.length > 0 ? quickMenu(t("Interface Font"), rows) : html`<div class="form-help">—</div>`;
 }
 
 // Before the pages' own handlers for clicks outside their menus.

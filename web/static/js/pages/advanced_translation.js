@@ -13,6 +13,7 @@ class TranslationAid {
     }
 
     async load() {
+        await untilSaved();
         this.records = (await api.get(this.path)) ?? [];
         if (!this.selected) this.selectedId = this.records[0]?.id ?? null;
     }

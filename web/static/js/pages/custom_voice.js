@@ -44,15 +44,17 @@ const VOICE_FILTERS = {
 async function renderCustomVoice() {
     await whileOpen(loadVoiceFilters());
     const section = (id, title, tools, isOpen) => html`
-        <details class="card voice-section" id="${id}" ${isOpen ? "open" : ""}>
-            <summary class="voice-section__header">
-                ${ICONS.chevronRight}<h2 class="card__title">${t(title)} <span class="text-muted" data-part="count"></span></h2>
-                ${tools}
-            </summary>
-            <div class="voice-filters" data-part="filters"></div>
-            <div data-part="list"><div class="skeleton"></div></div>
-        </details>`;
-    const newVoice = html`<a class="btn btn-primary btn-sm" href="#/custom-voice/new">+ ${t("New Voice Role")}</a>`;
+        <section class="card voice-section" id="${id}">
+            <details ${isOpen ? "open" : ""}>
+                <summary class="voice-section__header">
+                    ${ICONS.chevronRight}<h2 class="card__title">${t(title)} <span class="text-muted" data-part="count"></span></h2>
+                </summary>
+                <div class="voice-filters" data-part="filters"></div>
+                <div data-part="list"><div class="skeleton"></div></div>
+            </details>
+            ${tools}
+        </section>`;
+    const newVoice = html`<a class="btn btn-primary btn-sm voice-section__tool" href="#/custom-voice/new">+ ${t("New Voice Role")}</a>`;
     const { root } = showPage(
         html`
         <div class="page voices-page">

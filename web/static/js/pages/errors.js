@@ -100,7 +100,7 @@ function errorTable(errors) {
             <td><div class="truncate error-message">${message || t("Unknown error")}</div></td>
             <td><button type="button" class="btn btn-secondary btn-sm" data-action="details" data-id="${id}">${t("View Details")}</button></td>
         </tr>`);
-    return html`<table class="data-table"><thead><tr>${titles}</tr></thead><tbody>${rows}</tbody></table>`;
+    return html`<div class="table-scroll" tabindex="0"><table class="data-table"><thead><tr>${titles}</tr></thead><tbody>${rows}</tbody></table></div>`;
 }
 
 function errorPages(total) {

@@ -10,7 +10,7 @@ function renderLogin() {
                 id: "login-email",
                 label: t("Email"),
                 errorId: "loginEmailError",
-                attributes: html`type="email" autocomplete="username"`,
+                attributes: html`type="email" autocomplete="username" autofocus`,
                 placeholder: "name@example.com",
             })}
             ${passwordField({
@@ -38,7 +38,6 @@ function renderLogin() {
         },
         renderLogin,
     );
-    document.getElementById("login-email").focus();
 }
 
 function showLoginError(text) {

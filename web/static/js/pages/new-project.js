@@ -15,7 +15,7 @@ function showNewProjectForm() {
                     id: "projectName",
                     label: t("Project name"),
                     placeholder: t("Project name"),
-                    attributes: "required",
+                    attributes: "required autofocus",
                 })}
                 ${textField({
                     id: "sourcePathDisplay",

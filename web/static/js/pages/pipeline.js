@@ -137,9 +137,9 @@ function drawPipelinePage(project) {
             </header>
             <div class="pipeline-page__columns">
                 <aside id="pipelineParamsPanel" class="params-panel">${renderProjectParamsContent(project)}</aside>
-                <main class="pipeline-page__run">
+                <div class="pipeline-page__run">
                     <section class="overall-progress">
-                        <h2 class="overall-progress__title" data-i18n="Overall Progress">${t("Overall Progress")}</h2>
+                        <h1 class="overall-progress__title" data-i18n="Overall Progress">${t("Overall Progress")}</h1>
                         <span class="overall-progress__text" id="overallText">0%</span>
                         <div class="overall-progress__bar" role="progressbar" aria-label="${t("Overall Progress")}"
                             aria-valuemin="0" aria-valuemax="100">
@@ -147,7 +147,7 @@ function drawPipelinePage(project) {
                         </div>
                     </section>
                     <ol class="timeline"></ol>
-                </main>
+                </div>
             </div>
         </div>`,
         {
@@ -183,7 +183,7 @@ function drawTimeline() {
             <li class="timeline__step" data-step="${key}">
                 <span class="timeline__node"></span>
                 <div class="timeline__card">
-                    <h3 class="timeline__name"></h3>
+                    <h2 class="timeline__name"></h2>
                     <p class="timeline__text"></p>
                     <button type="button" class="btn btn-primary btn-sm" data-action="retry" data-step="${key}" hidden>
                         ${t("Retry")}

@@ -88,11 +88,6 @@ function fillProjectGrid(grid, projects) {
     if (projects.some(({ status }) => isRunningStatus(Number(status)))) startProjectsRefreshInterval();
 }
 
-// After a change, unless the user has gone on meanwhile.
-function reloadProjects() {
-    if (document.querySelector(".projects-page")) renderProjects(shownProjectType);
-}
-
 // By the ids that show, not by a count: deleting and refreshing shorten both the list and the grid.
 function showMoreProjects(grid, count) {
     grid.querySelector("[data-more]")?.remove();
@@ -140,7 +135,7 @@ function projectCard(project) {
                 ${icon("video", 32)}${project.thumbnail_path ? thumbnailImage(project.thumbnail_path) : ""}
                 <span class="project-card__type-badge project-card__type-badge--${look}">${t(badge)}</span>
             </div>
-            <h3 class="project-card__title truncate" title="${project.name}">${project.name}</h3>
+            <h2 class="project-card__title truncate" title="${project.name}">${project.name}</h2>
             <div class="project-card__progress" ${progress > 0 ? "" : "hidden"}>
                 <div class="progress-bar progress-bar--sm" role="progressbar" aria-label="${t("Project progress")}"
                     aria-valuemin="0" aria-valuemax="100" aria-valuenow="${progress}">
@@ -189,7 +184,10 @@ const PROJECT_ACTIONS = {
     retry: (button) => retryProject(projectIdOf(button)),
     folder: (button) => openProjectDir(shownProject(projectIdOf(button))?.project_dir),
     edit: (button) => viewProject(projectIdOf(button)),
-    rename: (button) => showRenameDialog(projectIdOf(button), shownProject(projectIdOf(button))?.name),
+    rename: (button) => {
+        const project = shownProject(projectIdOf(button));
+        showRenameDialog(project.id, project.name, (name) => showNewName(project, name));
+    },
     delete: (button) => {
         const id = projectIdOf(button);
         deleteProject(shownProject(id), () => forgetProject(id));
@@ -348,9 +346,19 @@ function showThumbnail(projectId, path) {
     if (area && !area.querySelector("img")) area.insertAdjacentHTML("beforeend", thumbnailImage(path));
 }
 
+function showNewName({ id }, name) {
+    const project = shownProject(String(id));
+    const title = cardElement(String(id))?.querySelector(".project-card__title");
+    if (project) project.name = name;
+    if (title) Object.assign(title, { textContent: name, title: name });
+}
+
 function forgetProject(id) {
     setState("projects", state.projects.filter((project) => String(project.id) !== id));
-    cardElement(id)?.remove();
+    const card = cardElement(id);
+    (card?.nextElementSibling ?? card?.previousElementSibling)?.focus();
+    card?.remove();
     hideProjectPopup();
-    if (state.projects.length === 0) reloadProjects();
+    const grid = document.querySelector(".projects-grid");
+    if (grid && state.projects.length === 0) fillProjectGrid(grid, []);
 }
