@@ -63,6 +63,24 @@ test("A dialog works by keyboard alone", async (t) => {
     }
 });
 
+test("The focus stays where the user works", async (t) => {
+    const app = await openLumastra(t);
+    for (const name of ["Sea", "Hills"])
+        await app.invoke("create_project", { data: { name, project_type: 1, source_file: `${app.home}/${name}.mp4` } });
+    await app.click("[data-nav=expert]");
+    const hasFocus = (selector) => app.waitUntil(`return document.activeElement.matches(${JSON.stringify(selector)})`);
+    await app.click(".card-new-project");
+    await hasFocus("#projectName");
+    await app.click("[data-action=back]");
+    await app.click(".project-card [data-action=rename]");
+    await app.type("#newProjectName", "Mountains\n");
+    await app.waitForText("Mountains", ".project-card");
+    await hasFocus(".project-card [data-action=rename]");
+    await app.click(".project-card [data-action=delete]");
+    await app.click(".modal [data-action=confirm]");
+    await hasFocus(".project-card");
+});
+
 test("What was typed survives another language and a quick end", async (t) => {
     const home = makeHome();
     const first = await openLumastra(t, { home });

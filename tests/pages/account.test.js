@@ -18,7 +18,7 @@ test("A refused request says what is wrong where it is wrong", async () => {
     const login = { "login-email": "ann@example.org", "login-password": "x" };
     const register = { regEmail: "ann@example.org", regPassword: "Secret12", regPasswordConfirm: "Secret12", regCode: "1" };
     const cases = [
-        ["/login", "loginForm", login, 401, { error_code: "ERR_INVALID_EMAIL_OR_PASSWORD" }, ".modal__message", /password is wrong/],
+        ["/login", "loginForm", login, 401, { error_code: "ERR_INVALID_EMAIL_OR_PASSWORD" }, ".modal__message", /Invalid email or password/],
         ["/login", "loginForm", login, 403, { error: "Account not found" }, "#loginError", /^Account not found$/],
         ["/login", "loginForm", login, 500, {}, ".modal__message", /reported an error \(500\)/],
         ["/register", "registerForm", register, 409, { error_code: "ERR_EMAIL_ALREADY_REGISTERED" }, "#regEmailError", /already/],

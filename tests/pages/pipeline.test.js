@@ -115,11 +115,19 @@ test("A model's download shows on the step that waits for it", async () => {
 });
 
 test("A run that is refused or fails says why, and a retry follows it again", async () => {
+    let isBusy = true;
     const busy = () => {
-        throw "[ERR_PIPELINE_BUSY] Pipeline is already running";
+        if (isBusy) throw "[ERR_PIPELINE_BUSY] Pipeline is already running";
     };
     const refused = await openRun({}, { answers: { start_pipeline: busy } });
     assert.match(refused.text(".modal"), /A task is already running/);
+    refused.click("[data-action=start]"); // a second message so soon would be held back
+    await refused.settle();
+    assert.match(refused.text(".run-refusal:not([hidden])"), /A task is already running/);
+    isBusy = false;
+    refused.click("[data-action=start]");
+    await refused.settle();
+    assert.equal(refused.document.querySelector(".run-refusal").hidden, true);
 
     const page = await openRun({});
     page.send("status_updated", { ui_key: "subtitle_burn", status: "error", message_id: "pipeline.subtitle_burn.failed" });

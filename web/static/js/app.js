@@ -94,6 +94,7 @@ async function startApp() {
     await api.restoreToken();
     step("sign-in");
     await loadSettingsData();
+    const wereReset = window._settingsData.settings_were_reset === true;
     initThemeFollowing();
     step("settings and looks");
     await I18N.init();
@@ -110,6 +111,7 @@ async function startApp() {
     window.autoErrorCollector.start(window._settingsData);
     window.errorRecovery.offerRecovery();
     host.listen("deep-link-received", ({ payload }) => openDeepLink(payload));
+    if (wereReset) toast(t("The settings could not be read, so they are back at their defaults."), "warning");
     router.init();
     step("first page");
     if (api.token) waitForVoiceSamples();

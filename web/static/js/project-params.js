@@ -88,11 +88,9 @@ function readOnly(label, text) {
 // A select where the settings may be changed, else the value's words. choices: [value, label key]
 function choiceRow(label, key, value, choices, { editable, _isChanged }) {
     const isChanged = Boolean(_isChanged?.(key));
-    if (!editable) {
-        const words = choices.find(([each]) => each === value)?.[1];
-        return { label: t(label), value: (words ? t(words) : value), isChanged };
-    }
-    return { label: t(label), value: paramSelect(key, value, choices.map(([each, words]) => [each, t(words)]), isChanged), isChanged };
+    const named = choices.map(([each, words]) => [each, hasText(words) ? t(words) : words]); // fonts have names of their own
+    const shown = named.find(([each]) => each === value)?.[1] ?? value;
+    return { label: t(label), value: editable ? paramSelect(key, value, named, isChanged) : shown, isChanged };
 }
 
 function switchRow(label, key, value, options) {

@@ -125,14 +125,15 @@ function drawVoices() {
     const gender = dialog.body.querySelector("select").value;
     const groups = cloudVoices ? cloudVoiceGroups(search, gender) : builtinVoiceGroups(search, gender);
     const count = groups.reduce((sum, { voices }) => sum + voices.length, 0);
-    const none = tf("No voices available for {0}", [_langDisplayName(language)]);
+    const advice = cloudVoices ? "" : noSystemRolesAdvice();
+    const none = advice || tf("No voices available for {0}", [_langDisplayName(language)]);
     const header = cloudVoices ? html`${ICONS.mic}${t("ByteDance Online Voices")}` : html`${ICONS.sparkle}${t("Classic Voices")}`;
     const same = cloudVoices ? voiceRow({ role: "", name: t("(Same as built-in)") }) : "";
     const lists = groups.map(({ title, voices }) => html`
         ${title ? html`<h4 class="voice-list__group">${title}</h4>` : ""}${voices.map(voiceRow)}`);
     fill(dialog.body.querySelector(".voice-categories"), cloudVoices ? "" : voiceCategoryChips());
     fill(dialog.body.querySelector(".voice-list"), count === 0 ? none : html`<h3 class="voice-list__title">${header}</h3>${same}${lists}`);
-    dialog.body.querySelector(".voice-count").textContent = tf("{0} voices", [count]);
+    dialog.body.querySelector(".voice-count").textContent = advice ? "" : tf("{0} voices", [count]);
 }
 
 function cloudVoiceGroups(search, gender) {

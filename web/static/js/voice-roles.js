@@ -17,12 +17,19 @@ async function loadSystemRoles() {
     if (systemRoles) return systemRoles;
     systemRolesLoading ??= api.get("/system/roles");
     try {
-        systemRoles = await systemRolesLoading;
+        const library = await systemRolesLoading;
+        if (Object.keys(library.roles ?? {}).length > 0) systemRoles = library; // else it may still arrive
     } catch (error) {
         console.warn("[Roles] The built-in voices could not be loaded:", error.message);
     }
     systemRolesLoading = null;
     return getSystemRolesData();
+}
+
+// Why there are none, and what to do; "" when there are some.
+function noSystemRolesAdvice() {
+    if (systemRoles) return "";
+    return t("The built-in voices come from the internet once and are not here yet. Until then, clone the speaker's voice or add one of your own.");
 }
 
 function getSystemRolesData() {

@@ -225,7 +225,7 @@ function drawSystemVoices() {
     drawVoiceSection(
         "systemVoices",
         kept.length,
-        shown.length > 0 ? html`<div class="voice-grid">${groups}${more}</div>` : noVoices("No System Roles"),
+        shown.length > 0 ? html`<div class="voice-grid">${groups}${more}</div>` : html`<p class="text-muted">${noSystemRolesAdvice() || t("No System Roles")}</p>`,
     );
 }
 

@@ -29,6 +29,7 @@ function showNewProjectForm() {
                 })}
                 <input type="file" id="sourceFileInput" accept="${NEW_PROJECT_VIDEOS}" hidden>
                 ${ProjectConfigForm.buildFormHTML({ projectType: type, hidePostTranslationOptions: type === 1 })}
+                <p class="form-error form-group" id="createProjectAdvice" role="status"></p>
                 <button type="submit" class="btn btn-primary btn-lg" id="createProjectBtn">${t("New Project")}</button>
             </form>
         </div>`,
@@ -79,8 +80,13 @@ function checkCreateButton() {
     if (!button) return;
     const source = ProjectConfigForm.value("sourceLang");
     const isPointless = source === ProjectConfigForm.value("targetLang") && !ProjectConfigForm.isOn("subtitleEnabled");
+    // The form of an expert translation has no switch for subtitles.
+    const advice =
+        ProjectConfigForm.projectType === 1
+            ? t("The video is already in this language. Choose another target language.")
+            : t("When source and target languages are the same, subtitles must be enabled");
     button.disabled = isPointless;
-    button.title = isPointless ? t("When source and target languages are the same, subtitles must be enabled") : "";
+    document.getElementById("createProjectAdvice").textContent = isPointless ? advice : "";
 }
 
 async function handleCreateProject() {

@@ -21,6 +21,7 @@ function newRun(project) {
         announcedModels: new Set(),
         lastEvent: Date.now(),
         detach: [], // what ends the listening
+        refusal: null, // the error for which it did not start
         drawTimer: null,
     };
 }
@@ -59,10 +60,12 @@ async function renderPipeline([projectId] = []) {
 
 async function startRun() {
     const { projectId } = pipelineRun;
+    pipelineRun.refusal = null;
     try {
         await api.post("/pipeline/start", { project_id: projectId });
     } catch (error) {
         _detachProgressChannel();
+        pipelineRun.refusal = error;
         const isBusy = errorCodeOf(error) === "ERR_PIPELINE_BUSY";
         const message = isBusy ? displayError(error) : displayError(error, t("Failed to start pipeline"));
         showError(message, "pipeline", { level: "modal", error });
@@ -146,6 +149,11 @@ function drawPipelinePage(project) {
                             <div class="overall-progress__fill"></div>
                         </div>
                     </section>
+                    <div class="run-refusal" role="alert" hidden>
+                        <p></p>
+                        <button type="button" class="btn btn-primary btn-sm" data-action="start"
+                            data-i18n="Retry">${t("Retry")}</button>
+                    </div>
                     <ol class="timeline"></ol>
                 </div>
             </div>
@@ -154,6 +162,10 @@ function drawPipelinePage(project) {
             actions: {
                 projects: () => router.navigate((PROJECT_LISTS[pipelineRun.type] ?? PROJECT_LISTS[1]).path),
                 panel: toggleParamsPanel,
+                start: async () => {
+                    await attachProgressChannel();
+                    await startRun();
+                },
                 cancel: () => handleCancelPipeline(pipelineRun.projectId),
                 editor: () => router.navigate(`/editor/${pipelineRun.projectId}`),
                 preview: () => router.navigate(completedProjectRoute(pipelineRun.type, pipelineRun.projectId)),
@@ -219,6 +231,10 @@ function drawRun() {
     const bar = document.querySelector(".overall-progress__bar");
     bar.setAttribute("aria-valuenow", pipelineRun.overall);
     bar.firstElementChild.style.width = `${pipelineRun.overall}%`;
+
+    const refusal = document.querySelector(".run-refusal");
+    refusal.hidden = !pipelineRun.refusal;
+    refusal.firstElementChild.textContent = pipelineRun.refusal ? displayError(pipelineRun.refusal) : "";
 
     const button = (action) => document.querySelector(`.work-bar [data-action=${action}]`);
     showCancelButton(!pipelineRun.ended && pipelineRun.detach.length > 0);
