@@ -48,13 +48,14 @@ public:
 
     Result<SpokenCue> speak()
     {
-        const std::vector<std::string> texts = TRY(pieces_of_text());
-        const auto count = static_cast<double>(texts.size());
-        const double window =
-            texts.size() == 1 ? m_cue.window
-                              : std::max(1.0, (m_cue.window - (count - 1) * PAUSE_BETWEEN_PIECES) / count);
+        std::vector<std::string> texts = TRY(pieces_of_text());
         SpokenCue spoken;
         for (std::size_t i = 0; i < texts.size(); ++i) {
+            const auto count = static_cast<double>(texts.size());
+            const double window =
+                texts.size() == 1
+                    ? m_cue.window
+                    : std::max(1.0, (m_cue.window - (count - 1) * PAUSE_BETWEEN_PIECES) / count);
             auto say_trouble = [&](std::string_view trouble) {
                 spoken.troubles.push_back(texts.size() == 1 ? std::string(trouble)
                                                             : fmt::format("chunk {} failed: {}", i, trouble));
@@ -70,8 +71,15 @@ public:
                     add_pause(spoken);
                 continue;
             }
-            if (tried->best->end == SpeechEnd::CutOff)
+            if (tried->best->end == SpeechEnd::CutOff) {
+                if (std::vector<std::string> halves = halve_text(texts[i]); halves.size() == 2) {
+                    texts[i] = halves[1];
+                    texts.insert(texts.begin() + i, halves[0]);
+                    --i; // the first half is next
+                    continue;
+                }
                 say_trouble("its end is missing: the text is too long to be spoken at once");
+            }
             add(spoken, std::move(*tried->best));
         }
         if (texts.size() > 1) {

@@ -15,6 +15,8 @@ constexpr std::u32string_view CJK_TRAILING_MARKS = U"、。〈〉《》「」『
 constexpr std::u32string_view LEADING_MARKS = U".…。";
 constexpr std::u32string_view INVISIBLE = U"\u00AD\u200B\u200C\u200D\uFEFF";
 
+constexpr std::size_t SHORT_TEXT = 50; // is spoken in one piece
+
 struct BracketPair {
     char32_t open, close;
 };
@@ -53,6 +55,12 @@ bool is_cjk_or_kana(char32_t c)
 bool is_cjk_join_char(char32_t c)
 {
     return is_han(c) || (c >= 0x2E80 && c <= 0x2EFF) || (c >= 0x3000 && c <= 0x303F);
+}
+
+// Ends a sentence or clause without a blank behind it.
+bool is_cjk_mark(char32_t c)
+{
+    return c > 0x7F && (is_one_of(SENTENCE_ENDS, c) || is_one_of(CLAUSE_BREAKS, c));
 }
 
 void replace_every(std::u32string& text, std::u32string_view from, std::u32string_view to)
@@ -256,7 +264,7 @@ std::vector<std::string> split_text_for_synthesis(std::string_view original)
 {
     const std::u32string text = to_code_points(original);
     std::vector<std::u32string> chunks;
-    if (text.size() > 50)
+    if (text.size() > SHORT_TEXT)
         for (std::u32string_view piece : natural_pieces(text)) {
             if (chunks.empty() || chunks.back().size() + piece.size() > 150) {
                 chunks.emplace_back(piece);
@@ -271,6 +279,21 @@ std::vector<std::string> split_text_for_synthesis(std::string_view original)
     std::vector<std::string> texts;
     std::ranges::transform(chunks, std::back_inserter(texts), to_utf8);
     return texts;
+}
+
+std::vector<std::string> halve_text(std::string_view original)
+{
+    const std::u32string text = to_code_points(original);
+    const std::size_t middle = text.size() / 2;
+    auto distance = [&](std::size_t place) { return place > middle ? place - middle : middle - place; };
+    std::size_t cut = 0;
+    for (std::size_t i = 1; i < text.size(); ++i)
+        if ((is_white_space(text[i]) || is_cjk_mark(text[i - 1])) && distance(i) < distance(cut))
+            cut = i;
+    if (text.size() <= SHORT_TEXT || cut == 0)
+        return {std::string(original)};
+    return {to_utf8(trim_characters(std::u32string_view(text).substr(0, cut))),
+            to_utf8(trim_characters(std::u32string_view(text).substr(cut)))};
 }
 
 bool contains_cjk(std::string_view text)

@@ -18,6 +18,9 @@ std::string prepare_spoken_text(std::string_view text, std::string_view language
 // Pieces of up to 150 characters, as far as the text's own breaks allow. Never empty.
 std::vector<std::string> split_text_for_synthesis(std::string_view text);
 
+// Two pieces, for a text that turned out too long; one when it is short or has no break.
+std::vector<std::string> halve_text(std::string_view text);
+
 // Chinese or Japanese together with Latin letters or digits.
 bool is_mixed_script(std::string_view text);
 bool contains_cjk(std::string_view text); // Chinese characters or kana

@@ -183,6 +183,24 @@ TEST_CASE("a long line is spoken in pieces, and one of them may be lost")
         "2 of its chunks failed: chunk 1 failed: broken; chunk 2 "));
 }
 
+TEST_CASE("a line that the model cannot speak to its end is spoken in halves")
+{
+    Project project;
+    project.write({{.start = 0s,
+                    .end = 20s,
+                    .text = "Nobody had told them that the long way round the lake was shut."}});
+    TONES.speak = [&](const SpeechTask& task) -> Result<Speech> {
+        return Speech{.samples = tone(1),
+                      .end = task.text.size() > 40 ? SpeechEnd::CutOff : SpeechEnd::Spoken};
+    };
+    Result<SynthesisOutcome> outcome = project.synthesize();
+    REQUIRE(outcome);
+    CHECK(outcome->dropped_cues.empty());
+    CHECK(TONES.texts.at(1) == "Nobody had told them that the");
+    CHECK(TONES.texts.at(2) == "long way round the lake was shut.");
+    CHECK(wav_duration_secs(outcome->audio_path) == doctest::Approx(2.3));
+}
+
 TEST_CASE("a synthesis that is cancelled, and one that leaves nothing")
 {
     Project project;
