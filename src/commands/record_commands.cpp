@@ -38,9 +38,7 @@ std::vector<Command> record_commands()
         command("import_glossary_csv", Runs::Inline, {"filePath", "name", "sourceLang", "targetLang"},
                 import_glossary_csv),
         command("read_glossary_csv", Runs::Task, {"text"},
-                [](const std::string& text) {
-                    return parse_glossary_csv(text);
-                }),
+                [](const std::string& text) { return parse_glossary_csv(text); }),
         command("export_glossary_csv", Runs::Inline, {"glossaryId", "outputPath"},
                 succeeds(export_glossary_csv)),
 

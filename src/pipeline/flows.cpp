@@ -60,7 +60,7 @@ const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution starte
         {"srt/speakers.json"}, {.setting = "enable_multi_speaker", .result = "srt/speakers.json"}},
     {"emotion_recognition", 10, 4, RecognizingEmotions, EmotionsRecognized, run_emotion_step,
         {}, {.setting = "enable_emotion_recognition", .result = "srt/emotions.json", .failed_message = GENERIC}},
-    {"translation", 11, 6, TranslatingSubtitles, SubtitlesTranslated, {},
+    {"translation", 11, 6, TranslatingSubtitles, SubtitlesTranslated, run_translation_step,
         {"srt/target.srt"}, {.pause = &REVIEW_OF_TRANSLATION}},
     {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, {},
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",

@@ -275,9 +275,14 @@ std::vector<GlossaryEntry> collect_project_glossaries(const std::string& project
                  format_error_text("ERR_PROJECT_NOT_FOUND", "Project not found"));
         return {};
     }
-    Json settings = read_project_settings(*folder);
-    ProjectLanguages project = languages_of(settings);
-    std::vector<std::string> ids = member_or(settings, "glossary_ids", std::vector<std::string>());
+    return collect_glossary_terms(read_project_settings(*folder));
+}
+
+std::vector<GlossaryEntry> collect_glossary_terms(const Json& record)
+{
+    const std::string project_id = member_or(record, "id", "");
+    ProjectLanguages project = languages_of(record);
+    std::vector<std::string> ids = member_or(record, "glossary_ids", std::vector<std::string>());
     std::vector<std::string> failed;
     std::vector<GlossaryEntry> entries;
     std::set<std::string> known;

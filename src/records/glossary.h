@@ -49,4 +49,6 @@ Result<> export_glossary_csv(const std::string& id, const std::string& file);
 
 // The terms that a translation of the project must keep to: those of its glossaries that fit its languages,
 // in their order, each once. What cannot be read is logged and left out.
+std::vector<GlossaryEntry> collect_glossary_terms(const Json& record);
+// The same for the project as the editor shows it.
 std::vector<GlossaryEntry> collect_project_glossaries(const std::string& project_id);

@@ -323,6 +323,19 @@ Result<TaskResult> run_service_task_with_retries(const TranslationClient& client
     }
 }
 
+std::string context_lines(std::span<const TextPair> pairs)
+{
+    auto shorten = [](const std::string& text) {
+        std::string_view start = first_characters(text, 80);
+        return start.size() == text.size() ? text : std::string(start) + "...";
+    };
+    std::string lines;
+    for (const TextPair& pair : pairs)
+        lines += fmt::format("{}[{}] \"{}\" → \"{}\"", lines.empty() ? "" : "\n", pair.place + 1,
+                             shorten(pair.before), shorten(pair.after));
+    return lines;
+}
+
 std::string language_display_name(std::string_view code)
 {
     constexpr std::pair<std::string_view, const char*> NAMES[] = {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -48,6 +49,13 @@ Result<TaskResult> run_service_task(const TranslationClient& client, const TaskK
 Result<TaskResult> run_service_task_with_retries(const TranslationClient& client, const TaskKind& kind,
                                                  const JsonRecord& request, const TaskProgress& progress,
                                                  std::stop_token stop);
+
+// A line that is done: what the lines after it are told, so that names and terms stay the same.
+struct TextPair {
+    std::size_t place; // in the whole list, from 0
+    std::string before, after;
+};
+std::string context_lines(std::span<const TextPair> pairs); // "[7] "Hallo" → "Hello""
 
 // "ja" is "Japanese"; an unknown code stays as it is.
 std::string language_display_name(std::string_view code);

@@ -12,35 +12,13 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::srt_correction";
 constexpr std::size_t CONTEXT_PAIRS = 10;
-constexpr std::size_t CONTEXT_CHARACTERS = 80;
-
-struct CorrectionPair {
-    std::size_t place; // in the whole list, from 0
-    std::string original, corrected;
-};
-
-std::string shorten(const std::string& text)
-{
-    std::string_view start = first_characters(text, CONTEXT_CHARACTERS);
-    return start.size() == text.size() ? text : std::string(start) + "...";
-}
-
-// The latest corrections, so that names and terms stay the same from batch to batch.
-std::string context_lines(std::span<const CorrectionPair> pairs)
-{
-    std::string lines;
-    for (const CorrectionPair& pair : pairs.last(std::min(pairs.size(), CONTEXT_PAIRS)))
-        lines += fmt::format("{}[{}] \"{}\" → \"{}\"", lines.empty() ? "" : "\n", pair.place + 1,
-                             shorten(pair.original), shorten(pair.corrected));
-    return lines;
-}
 
 JsonRecord correct_request(std::span<const std::string> texts, std::string_view language,
-                           std::span<const CorrectionPair> pairs)
+                           std::span<const TextPair> pairs)
 {
     JsonRecord request{{"action", "correct"}, {"texts", texts}, {"source_language", language}};
     if (!pairs.empty())
-        request["context"] = context_lines(pairs);
+        request["context"] = context_lines(pairs.last(std::min(pairs.size(), CONTEXT_PAIRS)));
     return request;
 }
 
@@ -59,7 +37,7 @@ Result<CorrectedTexts> correct_subtitle_texts(const TranslationClient& client,
     log_info(LOG, "[Correction] Starting LLM correction: {} subtitles, source={}, batch_size={}",
              texts.size(), language_name, client.batch_size);
 
-    std::vector<CorrectionPair> pairs;
+    std::vector<TextPair> pairs;
     for (std::size_t first = 0; first < texts.size(); first += client.batch_size) {
         auto batch = std::span(texts).subspan(first, std::min(client.batch_size, texts.size() - first));
         auto report = [&](double fraction, std::string_view) {

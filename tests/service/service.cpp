@@ -1,5 +1,6 @@
 #include "service/service.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <thread>
@@ -9,6 +10,7 @@
 #include "base/encoding.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "service/wording.h"
 
 using namespace std::chrono_literals;
 
@@ -109,12 +111,24 @@ void Service::end_streams_early()
     std::lock_guard lock(m_lock);
     m_end_streams_early = true;
 }
+void Service::break_streams(int count)
+{
+    std::lock_guard lock(m_lock);
+    m_streams_to_break = count;
+}
+void Service::write_results(std::function<std::string(const Json& result)> write)
+{
+    std::lock_guard lock(m_lock);
+    m_write_result = std::move(write);
+}
 void Service::mend()
 {
     {
         std::lock_guard lock(m_lock);
         m_faults.clear();
         m_end_streams_early = false;
+        m_streams_to_break = 0;
+        m_write_result = nullptr;
     }
     m_changed.notify_all();
 }
@@ -172,6 +186,11 @@ void Service::route(Server& server, const char* method, const char* pattern, Log
             response.set_redirect(reply.location);
         else if (!reply.audio.empty())
             response.set_content(reply.audio, "audio/mpeg");
+        else if (reply.breaks) // without the end that a whole reply has
+            response.set_chunked_content_provider(
+                "text/event-stream", [stream = reply.event_stream](std::size_t at, httplib::DataSink& sink) {
+                    return at == 0 && sink.write(stream.data(), stream.size());
+                });
         else if (!reply.event_stream.empty())
             response.set_content(reply.event_stream, "text/event-stream");
         else
@@ -420,16 +439,29 @@ Service::Reply Service::start_task(const Json& order)
     Json result = Json::object();
     std::vector<std::string> texts = member_or(order, "texts", std::vector<std::string>{});
     std::vector<int> indices = member_or(order, "indices", std::vector<int>{});
+    std::vector<int> locked = member_or(order, "locked_indices", std::vector<int>{});
+    std::vector<std::string> current = member_or(order, "reference_translations", std::vector<std::string>{});
+    std::string language = member_or(order, "target_language", "");
+    std::vector<GlossaryPair> glossary;
+    for (const Json& term : member_or(order, "glossary", Json::array()))
+        glossary.push_back({member_or(term, "source", ""), member_or(term, "target", "")});
+
     bool correct = member_or(order, "action", "") == "correct";
     for (std::size_t i = 0; i < texts.size(); ++i) {
-        if (correct)
+        if (correct) {
             result[std::to_string(i + 1)] = texts[i] + " (corrected)";
-        else
-            result[std::to_string(i < indices.size() ? indices[i] : static_cast<int>(i))] =
-                fmt::format("[{}] {}", member_or(order, "target_language", ""), texts[i]);
+            continue;
+        }
+        int line = i < indices.size() ? indices[i] : static_cast<int>(i);
+        std::string text = stand_in_translation(texts[i], language, glossary);
+        if (std::ranges::find(locked, line) != locked.end())
+            text = current.at(i);
+        else if (!current.empty())
+            text = stand_in_translation(text, language, glossary); // a new wording
+        result[std::to_string(line)] = text;
     }
     std::string id = random_uuid();
-    m_tasks[id] = result;
+    m_tasks[id] = m_write_result ? m_write_result(result) : json_text(result);
     return {.body = {{"success", true}, {"task_id", id}}};
 }
 
@@ -445,15 +477,19 @@ void Service::add_task_routes(Server& server)
               std::string stream = ": a comment keeps the connection open\n\n";
               for (double progress : {0.1, 0.5, 0.9})
                   stream += event("progress", {{"progress", progress}, {"message", "Working"}});
-              const Json& result = m_tasks[request.path.substr(request.path.rfind('/') + 1)];
+              if (m_streams_to_break > 0) {
+                  m_streams_to_break--;
+                  return Reply{.event_stream = stream, .breaks = true};
+              }
+              const std::string& result = m_tasks[request.path.substr(request.path.rfind('/') + 1)];
               if (!m_end_streams_early)
-                  stream += event("done", {{"result", result}});
+                  stream += "event: done\ndata: {\"result\": " + result + "}\n\n";
               return Reply{.event_stream = stream};
           });
     route(server, "GET", "translate/progress/([^/]+)", Login::Needed,
           [this](const ReceivedRequest& request, const std::string&) {
-              const Json& result = m_tasks[request.path.substr(request.path.rfind('/') + 1)];
-              return Reply{.body = {{"status", "done"}, {"result", result}}};
+              const std::string& result = m_tasks[request.path.substr(request.path.rfind('/') + 1)];
+              return Reply{.body = {{"status", "done"}, {"result", parse_json(result).value_or(Json())}}};
           });
 }
 

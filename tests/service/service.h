@@ -5,9 +5,9 @@
 //     service.add_account("ann@example.org", "Secret12");
 //     service.answer("user_info", 503, "busy"); // until mend()
 //
-// The verification code of every account is "123456". Speech is a tone. Translations come back as "[Spanish]
-// text", corrections as "text (corrected)". A path is what follows "/api/"; requests() and the faults take an
-// empty one for all.
+// The verification code of every account is "123456". Speech is a tone. Corrections come back as "text
+// (corrected)", translations as wording.h makes them. A path is what follows "/api/"; requests() and the
+// faults take an empty one for all.
 #pragma once
 
 #include <chrono>
@@ -51,8 +51,11 @@ public:
     void answer(const std::string& path, int status, const std::string& body);
     void delay(const std::string& path, std::chrono::milliseconds time); // then answers as usual
     void fall_silent(const std::string& path);                           // takes requests, never answers
-    void end_streams_early(); // the event streams of tasks stop before the result
-    void go_away();           // refuses connections until come_back()
+    void end_streams_early();      // the event streams of tasks stop before the result
+    void break_streams(int count); // so many of them lose their connection
+    // Makes the result of each task, a JSON object of texts by their keys, as it is sent.
+    void write_results(std::function<std::string(const Json& result)> write);
+    void go_away(); // refuses connections until come_back()
     void come_back();
     void mend();
 
@@ -71,6 +74,7 @@ private:
         Json body;
         std::string event_stream = {}; // in place of the body
         std::string audio = {};        // the same
+        bool breaks = false;           // the connection does, behind the stream
         std::string location = {};     // of a redirect
     };
     struct Server;
@@ -96,10 +100,12 @@ private:
     std::map<std::string, Account> m_accounts;          // by e-mail
     std::map<std::string, std::string> m_tokens;        // to the e-mail
     std::map<std::string, std::string> m_browser_codes; // to the e-mail
-    std::map<std::string, Json> m_tasks;                // to the result
+    std::map<std::string, std::string> m_tasks;         // to the result
     std::map<std::string, Fault, std::less<>> m_faults; // by path
     std::vector<ReceivedRequest> m_requests;
     bool m_end_streams_early = false;
+    int m_streams_to_break = 0;
+    std::function<std::string(const Json&)> m_write_result;
     bool m_leaving = false;
     int m_port = 0;
     std::optional<Certificate> m_certificate;

@@ -13,6 +13,8 @@ Result<> position_subtitles_step(const StepContext& context);
 Result<> run_speaker_diarize_step(const StepContext& context);
 // The feeling of each line: srt/emotions.json.
 Result<> run_emotion_step(const StepContext& context);
+// srt/original.srt in the target language: srt/target.srt. Splits lines that a woman and a man share.
+Result<> run_translation_step(const StepContext& context);
 
 // The rendered video of a dub, with its subtitles.
 Result<> run_video_merge_step(const StepContext& context);

@@ -1,0 +1,255 @@
+// The recognised subtitles in the target language, line by line.
+#include <algorithm>
+#include <set>
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "pipeline/flow.h"
+#include "pipeline/project_files.h"
+#include "pipeline/steps/steps.h"
+#include "projects/project_facts.h"
+#include "translation/gender_split.h"
+#include "translation/source_language.h"
+#include "translation/translate.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+constexpr const char* FAILED = "ERR_TRANSLATION_FAILED";
+
+// A new translation makes these wrong. The editor's copy would bring the old text back.
+const FlowStep OLD_TRANSLATION{.outputs = {"srt/target.srt", "target.srt", "srt/target_edit.srt",
+                                           "srt/target.srt.tts_snapshot", "target.srt.tts_snapshot",
+                                           "voice/_tts_*tmp/", "_tts_*tmp/"}};
+
+struct Languages {
+    std::string source, target;
+
+    // "zh" and "zh-CN" are one language.
+    bool are_same() const { return language_display_name(source) == language_display_name(target); }
+    bool are_related() const
+    {
+        return source.substr(0, source.find('-')) == target.substr(0, target.find('-'));
+    }
+};
+
+std::vector<std::string> texts_of(std::span<const SrtCue> cues)
+{
+    std::vector<std::string> texts;
+    for (const SrtCue& cue : cues)
+        texts.push_back(cue.text);
+    return texts;
+}
+
+Result<Languages> find_languages(const Json& project, std::span<const SrtCue> lines)
+{
+    Languages languages{spoken_language(project), target_language(project)};
+    if (languages.target.empty()) {
+        log_warn(LOG, "[Pipeline] target_language not found in project data, defaulting to 'en'");
+        languages.target = "en";
+    }
+    if (languages.source.empty())
+        languages.source =
+            infer_source_language(fmt::format("{}", fmt::join(texts_of(lines), " "))).value_or("");
+    if (languages.source.empty())
+        return coded_failure(FAILED, "Cannot determine source language: source_language=auto, original_lang "
+                                     "missing, and language cannot be inferred from subtitle text");
+    log_info(LOG, "[Pipeline] Subtitle translation: {} ({}) -> {} ({})", languages.source,
+             language_display_name(languages.source), languages.target,
+             language_display_name(languages.target));
+    return languages;
+}
+
+// The lines of original.srt as they were before an earlier translation split some; the file holds them again.
+Result<std::vector<SrtCue>> take_whole_lines(const fs::path& project_dir, const fs::path& file)
+{
+    std::vector<SrtCue> cues = TRY(read_srt_file(file));
+    std::vector<SrtCue> lines = merge_presplit_children(cues, read_cue_origins(project_dir, cues.size()));
+    if (lines.size() < cues.size()) {
+        log_info(LOG, "[Pipeline] original.srt contains pre-split lines — {} cues become {} lines again",
+                 cues.size(), lines.size());
+        TRY(write_srt_file(file, lines));
+    }
+    std::error_code ignored;
+    fs::remove(gender_split_map_path(project_dir), ignored);
+    return lines;
+}
+
+struct SplitLines {
+    std::vector<SrtCue> cues;
+    Json map = Json::array(); // one entry for each line that was split
+};
+
+// Lines with two voices of different gender become two, where each voice is chosen by its gender.
+SplitLines split_shared_lines(const StepContext& context, const Languages& languages,
+                              std::vector<SrtCue> lines)
+{
+    int clone_mode = member_or(context.project, "voice_clone_mode", 0);
+    if (!has_several_speakers(context.project) || languages.are_related() ||
+        (clone_mode != 0 && clone_mode != 1))
+        return {std::move(lines)};
+    auto speakers = load_speaker_analysis(context.project_dir);
+    if (!speakers)
+        log_warn(LOG, "[Pipeline] Skipping gender pre-split: {} has an unreadable speaker analysis: {}",
+                 context.project_dir, speakers.error());
+    if (!speakers || !*speakers)
+        return {std::move(lines)};
+    fs::path audio = voice_dir(context.project_dir) / "vocals.wav";
+    if (!path_exists(audio))
+        audio = voice_dir(context.project_dir) / "original.wav";
+
+    const std::vector<PresplitPlan> plans =
+        detect_gender_for_presplit(lines, **speakers, audio, context.stop);
+    std::vector<std::vector<SrtCue>> parts(lines.size());
+    std::size_t count = lines.size();
+    for (const PresplitPlan& plan : plans) {
+        parts[plan.position] = gender_split_subtitles(lines[plan.position], plan);
+        count += parts[plan.position].size() - 1;
+    }
+    SplitLines split;
+    for (const PresplitPlan& plan : plans)
+        if (parts[plan.position].size() > 1)
+            split.map.push_back(gender_split_entry(lines[plan.position], plan, parts[plan.position], count));
+    for (std::size_t i = 0; i < lines.size(); i++) {
+        if (parts[i].empty())
+            split.cues.push_back(std::move(lines[i]));
+        else
+            std::ranges::move(parts[i], std::back_inserter(split.cues));
+    }
+    if (!split.map.empty())
+        log_info(LOG, "[Pipeline] Pre-split {} subtitles at gender transitions before translation",
+                 split.map.size());
+    return split;
+}
+
+std::set<std::u32string> char_bigram_set(std::u32string_view text)
+{
+    if (text.size() == 1)
+        return {std::u32string(text)};
+    std::set<std::u32string> pairs;
+    for (std::size_t i = 0; i + 1 < text.size(); i++)
+        pairs.emplace(text.substr(i, 2));
+    return pairs;
+}
+
+bool are_similar(std::string_view text, std::string_view translation)
+{
+    const std::string one = to_lower(text), other = to_lower(translation);
+    if (one == other)
+        return true;
+    const auto pairs = char_bigram_set(to_code_points(one)), others = char_bigram_set(to_code_points(other));
+    auto shared = std::ranges::count_if(pairs, [&](const auto& pair) { return others.contains(pair); });
+    auto all = static_cast<double>(pairs.size() + others.size()) - static_cast<double>(shared);
+    return static_cast<double>(shared) > 0.85 * all;
+}
+
+bool contains_cjk(std::string_view text)
+{
+    return std::ranges::any_of(to_code_points(text), [](char32_t c) {
+        return (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF) || (c >= 0x3040 && c <= 0x30FF) ||
+               (c >= 0xAC00 && c <= 0xD7AF);
+    });
+}
+
+// A service may answer with what it was asked. Names and numbers are the same in every language, so that a
+// few lines prove nothing.
+Result<> check_translation(std::span<const std::string> texts, std::span<const std::string> translations,
+                           const Languages& languages)
+{
+    constexpr std::size_t FEWEST = 5, MOST = 10; // lines that are looked at
+    std::vector<std::size_t> lines;
+    for (std::size_t i = 0; i < texts.size(); i++)
+        if (std::ranges::any_of(to_code_points(texts[i]), is_alphabetic))
+            lines.push_back(i);
+    if (lines.empty())
+        return {};
+
+    constexpr std::string_view WITHOUT_LATIN[] = {"zh", "zh-CN", "zh-Hans", "zh-TW", "zh-Hant", "ja", "ko"};
+    if (std::ranges::find(WITHOUT_LATIN, languages.target) != std::end(WITHOUT_LATIN) &&
+        std::ranges::none_of(translations, contains_cjk)) {
+        log_error(LOG, "[Pipeline] Translation language anomaly: target={} but no CJK in result. First: {}",
+                  languages.target, translations[lines[0]]);
+        return coded_failure(FAILED,
+                             "Translation appears to return the source language instead of the target. "
+                             "Please retry or check the translation service.");
+    }
+    if (lines.size() < FEWEST)
+        return {};
+    std::size_t count = std::clamp(lines.size() / 5, FEWEST, MOST), stride = lines.size() / count;
+    std::size_t similar = 0;
+    for (std::size_t i = 0; i < count; i++)
+        similar += are_similar(texts[lines[i * stride]], translations[lines[i * stride]]);
+    if (static_cast<double>(similar) <= 0.7 * static_cast<double>(count))
+        return {};
+    log_error(
+        LOG,
+        "[Pipeline] Translation appears untranslated: {} of {} checked pairs have >85% similarity to source "
+        "(source_lang={}, target_lang={}). First source: {}, first translation: {}",
+        similar, count, languages.source, languages.target, texts[lines[0]], translations[lines[0]]);
+    return coded_failure(FAILED,
+                         "Translation appears untranslated — output is too similar to source text. The "
+                         "LLM may have returned the source text. Please retry.");
+}
+
+Result<std::vector<std::string>> translate(const StepContext& context, const std::vector<std::string>& texts,
+                                           const Languages& languages)
+{
+    TranslationWishes wishes{languages.source, languages.target, collect_glossary_terms(context.project),
+                             read_translation_settings(context.project)};
+    log_info(LOG, "[Pipeline] Translating {} subtitles with {} glossary entries, style={}, domain={}",
+             texts.size(), wishes.glossary.size(), wishes.settings.style, wishes.settings.domain);
+    auto progress = [&](std::size_t done, std::size_t total) {
+        context.surroundings.send(translation_progress(context.project_id, done, total));
+        context.report(static_cast<int>(done * 100 / total));
+    };
+    TranslatedTexts translated =
+        TRY(translate_cue_texts(new_translation_client(), texts, wishes, progress, context.stop));
+    if (translated.error)
+        return std::unexpected(*translated.error);
+    if (!translated.fallbacks.empty())
+        log_warn(LOG, "[Pipeline] {} translations fell back to original: 1-based indices={}",
+                 translated.fallbacks.size(), fmt::join(translated.fallbacks, ", "));
+    TRY(check_translation(texts, translated.texts, languages));
+    return std::move(translated.texts);
+}
+
+Result<> copy_subtitles(const fs::path& original, const fs::path& target)
+{
+    if (Result<> copied = copy_file_atomic(original, target); !copied)
+        return failure("Failed to copy subtitles: {}", copied.error());
+    return {};
+}
+
+}
+
+Result<> run_translation_step(const StepContext& context)
+{
+    const fs::path folder = srt_dir(context.project_dir), target = folder / "target.srt";
+    std::error_code ignored;
+    fs::create_directories(folder, ignored);
+    const fs::path original = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
+    if (!path_exists(original))
+        return coded_failure("ERR_FILE_NOT_FOUND", "Missing original subtitle file");
+    std::vector<SrtCue> lines = TRY(take_whole_lines(context.project_dir, original));
+    clean_step_outputs(OLD_TRANSLATION, context.project_dir, context.project);
+    if (lines.empty())
+        return copy_subtitles(original, target);
+    const Languages languages = TRY(find_languages(context.project, lines));
+    if (languages.are_same())
+        return copy_subtitles(original, target);
+
+    SplitLines split = split_shared_lines(context, languages, std::move(lines));
+    std::vector<std::string> translations = TRY(translate(context, texts_of(split.cues), languages));
+
+    // The map counts only beside files of as many cues as it says: whatever ends the program here, it never
+    // speaks of other lines.
+    if (!split.map.empty()) {
+        TRY(write_file_atomic(gender_split_map_path(context.project_dir), pretty_json_text(split.map)));
+        TRY(write_srt_file(folder / "original.srt", split.cues));
+    }
+    for (std::size_t i = 0; i < split.cues.size(); i++)
+        split.cues[i].text = std::move(translations[i]);
+    return write_srt_file(target, split.cues);
+}

@@ -1,0 +1,242 @@
+#include "translation/translate.h"
+
+#include <algorithm>
+#include <thread>
+
+#include <doctest/doctest.h>
+
+#include "base/text.h"
+#include "service/service.h"
+#include "service/wording.h"
+#include "support/temporary_folder.h"
+#include "translation/glossary_terms.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+const TranslationWishes TO_SPANISH{"en", "es"};
+
+TranslationClient signed_in(Service& service)
+{
+    return {.backend_url = service.address(), .token = service.sign_in("ann@example.org"), .pause = 1ms};
+}
+
+// Of a film: everything that a line may hold.
+std::vector<std::string> film_lines(std::size_t count)
+{
+    const std::vector<std::string> kinds = {
+        "Hello, {} friends!",
+        "She said: \"{} “times”\"",
+        "<i>Number {}</i>",
+        "Two lines\nof number {}",
+        "مرحبا {} צוהריים",
+        "😀 {} 👩‍👩‍👧 é",
+        "",
+        "♪ {} ♪",
+    };
+    std::vector<std::string> lines;
+    for (std::size_t i = 0; i < count; i++)
+        lines.push_back(fmt::format(fmt::runtime(kinds[i % kinds.size()]), i));
+    return lines;
+}
+
+std::vector<std::string> in_spanish(const std::vector<std::string>& lines)
+{
+    std::vector<std::string> translated;
+    for (const std::string& line : lines)
+        translated.push_back(stand_in_translation(line, "Spanish"));
+    return translated;
+}
+
+}
+
+TEST_CASE("A film of 3,000 lines keeps each at its place")
+{
+    Service service;
+    auto client = signed_in(service);
+    const auto lines = film_lines(3000);
+    auto expected = in_spanish(lines);
+    std::size_t missing = 0;
+    std::jthread outage;
+
+    SUBCASE("as the service should answer") {}
+    SUBCASE("when connections break, and the service is away for a moment")
+    {
+        service.break_streams(2);
+        client.pause = 100ms;
+        outage = std::jthread([&](std::stop_token over) {
+            while (service.requests("translate/async").size() < 6 && !over.stop_requested())
+                std::this_thread::sleep_for(1ms);
+            service.go_away();
+            service.come_back();
+        });
+    }
+    SUBCASE("when streams end early")
+    {
+        service.end_streams_early();
+    }
+    SUBCASE("with missing, blank, doubled and additional lines, in any order, and breaks of other systems")
+    {
+        service.write_results([](const Json& result) {
+            std::string text = R"({"99999": "more", "x": "y", "-1": "z", "7": 5)";
+            for (auto& [key, value] : result.items()) {
+                int line = std::stoi(key);
+                if (line % 100 == 1)
+                    continue;
+                std::string sent = line % 100 == 2 ? " \n" : value.get<std::string>();
+                text += fmt::format(R"(, "{}": "earlier", "{}": {})", key, key,
+                                    json_text(Json(replace_all(sent, "\n", "\r\n"))));
+            }
+            return text + "}";
+        });
+        missing = 45; // the other 15 have no text
+        for (std::size_t i = 0; i < lines.size(); i++)
+            if (i % 100 == 1 || i % 100 == 2)
+                expected[i] = lines[i];
+    }
+
+    std::size_t last = 0;
+    auto progress = [&](std::size_t done, std::size_t total) {
+        CHECK(done >= last);
+        CHECK(total == 3000);
+        last = done;
+    };
+    auto translated = translate_cue_texts(client, lines, TO_SPANISH, progress, {}).value();
+    REQUIRE_FALSE(translated.error);
+    CHECK(translated.texts == expected);
+    CHECK(last == 3000);
+    auto with_words =
+        std::ranges::count_if(translated.fallbacks, [&](auto line) { return !lines[line - 1].empty(); });
+    CHECK(with_words == missing);
+}
+
+TEST_CASE("A batch knows what came before, and what the user wishes")
+{
+    Service service;
+    std::vector<std::string> lines(250, std::string(81, 'x'));
+    TranslationWishes wishes{"ja", "zh-TW", {{"Ann", "安"}}, {"casual", "general", "Be kind"}};
+    REQUIRE(translate_cue_texts(signed_in(service), lines, wishes, {}, {}));
+    Json first = service.requests("translate/async").at(0).json();
+    Json second = service.requests("translate/async").at(1).json();
+    CHECK(first["source_language"] == "Japanese");
+    CHECK(first["target_language"] == "Traditional Chinese");
+    CHECK(first["glossary"][0]["target"] == "安");
+    CHECK(first["style"] == "casual");
+    CHECK(first["custom_instructions"] == "Be kind");
+    for (const char* absent : {"domain", "context", "reference_translations", "locked_indices"})
+        CHECK_FALSE(first.contains(absent));
+    CHECK(second["indices"].front() == 200);
+    std::string context = second["context"];
+    CHECK(std::ranges::count(context, '\n') == 59);
+    CHECK(context.starts_with("[141] \"" + std::string(80, 'x') + "...\" → \""));
+}
+
+TEST_CASE("A new translation leaves the user's own wording alone")
+{
+    Service service;
+    std::vector<std::string> lines(450, "Hello");
+    lines[3].clear();
+    CurrentTranslation current{std::vector<std::string>(450, "Ciao"), {0}};
+    for (std::size_t line = 200; line < 400; line++)
+        current.locked.push_back(line);
+    // Whatever the service makes of it.
+    service.write_results([](Json result) {
+        result["0"] = "changed";
+        return json_text(result);
+    });
+    auto translated = translate_cue_texts(signed_in(service), lines, TO_SPANISH, {}, {}, current).value();
+    CHECK(translated.texts[0] == "Ciao");
+    CHECK(translated.texts[1] != "Ciao");
+    CHECK(translated.texts[3] == "Ciao"); // nothing to translate
+    CHECK(translated.texts[300] == "Ciao");
+    CHECK(translated.texts[449] != "Ciao");
+    auto requests = service.requests("translate/async");
+    REQUIRE(requests.size() == 2); // none for the lines that are all locked
+    CHECK(requests[0].json()["action"] == "retranslate");
+    CHECK(requests[0].json()["locked_indices"] == Json{0});
+
+    current.texts.pop_back();
+    CHECK_FALSE(translate_cue_texts(signed_in(service), lines, TO_SPANISH, {}, {}, current));
+}
+
+TEST_CASE("When the service gives up, it says why, and no further batch is sent")
+{
+    Service service;
+    auto client = signed_in(service);
+    struct Case {
+        const char* error;
+        std::size_t requests;
+        std::function<void()> fault;
+    };
+    for (const Case& each : {
+             Case{"[ERR_AUTH_REQUIRED] Authentication failed", 1, [&] { client.token = "stale"; }},
+             Case{"[ERR_TRANSLATION_FAILED] Translation failed (HTTP 503)", 3,
+                  [&] { service.answer("translate/async", 503, "busy"); }},
+             Case{"[ERR_TRANSLATION_FAILED] The service translated no line", 1,
+                  [&] { service.write_results([](const Json&) { return "{}"; }); }},
+             Case{"[ERR_QUOTA] Nothing left", 1,
+                  [&] {
+                      service.answer("translate/async", 200, R"({"success": true, "task_id": "t"})");
+                      service.answer("translate/events/t", 200,
+                                     "event: error\ndata: {\"error_code\": \"ERR_QUOTA\", \"message\": "
+                                     "\"Nothing left\"}\n\n");
+                  }},
+         }) {
+        CAPTURE(each.error);
+        service.mend();
+        client = signed_in(service);
+        std::size_t before = service.requests("translate/async").size();
+        each.fault();
+        auto lines = film_lines(500);
+        auto translated = translate_cue_texts(client, lines, TO_SPANISH, {}, {}).value();
+        CHECK(translated.error == each.error);
+        CHECK(translated.texts == lines);
+        CHECK(service.requests("translate/async").size() == before + each.requests);
+    }
+}
+
+TEST_CASE("Cancelling counts in every batch, also in the last one")
+{
+    Service service;
+    std::stop_source stop;
+    std::size_t batch = 1;
+    SUBCASE("first") {}
+    SUBCASE("last")
+    {
+        batch = 2;
+    }
+    auto progress = [&](std::size_t, std::size_t) {
+        if (service.requests("translate/async").size() == batch)
+            stop.request_stop();
+    };
+    auto translated =
+        translate_cue_texts(signed_in(service), film_lines(210), TO_SPANISH, progress, stop.get_token());
+    REQUIRE_FALSE(translated);
+    CHECK(translated.error() == "cancelled");
+}
+
+TEST_CASE("Terms are found as they are written")
+{
+    struct Case {
+        const char* text;
+        const char* term;
+        bool case_sensitive, whole_word, found;
+    };
+    for (auto [text, term, case_sensitive, whole_word, found] : {
+             Case{"Visit paris", "Paris", false, true, true},
+             Case{"Visit paris", "Paris", true, true, false},
+             Case{"Die Katzen", "Katze", false, false, true}, // inflected
+             Case{"Die Katzen", "Katze", false, true, false},
+             Case{"concatenate, then cat", "cat", false, true, true},
+             Case{"cat_food", "cat", false, true, false},
+             Case{"猫cat猫", "cat", false, true, true},
+             Case{"你好世界和平", "世界", false, true, true},
+             Case{"สวัสดีชาวโลก", "ชาว", false, true, true},
+             Case{"ΣΟΦΊΑ", "σοφία", false, true, true},
+             Case{"ändern", "ern", false, true, false},
+         }) {
+        CAPTURE(text);
+        CHECK(glossary_term_matches(text, term, case_sensitive, whole_word) == found);
+    }
+}
