@@ -90,11 +90,27 @@ Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
     return SynthesisOutcome{request.output, spoken.dropped, adjusted};
 }
 
+// Which of its models did not load, an engine does not say.
+Result<> fetch_speech_models_anew(const SpeechRoute& route, const ErrorText& error, std::stop_token stop)
+{
+    Result<> fetched = std::unexpected(error);
+    for (std::string_view id : route.models) {
+        Result<> one = fetch_model_anew(*find_model(id), error, stop);
+        if (one || !fetched)
+            fetched = std::move(one);
+    }
+    return fetched;
+}
+
 Result<SynthesisOutcome> speak_with_engine(const SpeechRoute& route, SynthesisRequest request)
 {
     log_info(LOG, "[TtsPlatform] Routing to {}, lang={}", route.models.front(), request.language);
     TRY(ensure_speech_models(route, request.stop));
     request.model_folder = model_folder(*find_model(route.models.front()));
+    Result<SynthesisOutcome> spoken = synthesize_srt(*route.engine, request);
+    if (spoken || spoken.error().kind != ErrorKind::UnusableModel)
+        return spoken;
+    TRY(fetch_speech_models_anew(route, spoken.error(), request.stop));
     return synthesize_srt(*route.engine, request);
 }
 

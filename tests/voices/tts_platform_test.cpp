@@ -5,7 +5,10 @@
 #include "account/signed_in.h"
 #include "base/files.h"
 #include "media/wav.h"
+#include "models/model_registry.h"
+#include "settings/config.h"
 #include "subtitles/srt.h"
+#include "support/file_server.h"
 #include "voices/moss_model.h"
 
 using namespace std::chrono_literals;
@@ -71,5 +74,19 @@ TEST_CASE("an engine of this machine speaks")
     Result<SynthesisOutcome> outcome = route_and_synthesize(order);
     REQUIRE_MESSAGE(outcome, outcome.error());
     CHECK(wav_duration_secs(order.synthesis.output).value_or(0) > 1.3);
+    CHECK(release_speech_engines());
+
+    // One of its models is damaged: it is replaced, and the line spoken.
+    FileServer hub;
+    REQUIRE(set_config_value("model_hub_url", hub.address()));
+    for (std::string_view id : {"MOSS-TTS-Nano-100M-ONNX", "MOSS-Audio-Tokenizer-Nano-ONNX"})
+        for (const ModelFile& file : find_model(id)->files)
+            hub.serve(fmt::format("/{}/resolve/main/{}", file.repository, file.remote_name),
+                      {.bytes = read_file(model_folder(*find_model(id)) / file.name).value()});
+    const fs::path codec = get_models_dir() / "MOSS-Audio-Tokenizer-Nano-ONNX/codec_browser_onnx_meta.json";
+    const std::string whole = read_file(codec).value();
+    REQUIRE(write_file(codec, std::string(whole.size(), ' ')));
+    CHECK(route_and_synthesize(order));
+    CHECK(read_file(codec) == whole);
     CHECK(release_speech_engines());
 }

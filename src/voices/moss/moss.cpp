@@ -48,7 +48,12 @@ private:
 
 Result<std::unique_ptr<SpeechModel>> load_moss(const fs::path& model_folder)
 {
-    return std::make_unique<MossModel>(TRY(load_native_sessions(model_folder)));
+    Result<NativeSessions> sessions = load_native_sessions(model_folder);
+    if (sessions)
+        return std::make_unique<MossModel>(*std::move(sessions));
+    if (sessions.error().kind == ErrorKind::Other) // the graphs' errors tell theirs
+        sessions.error().kind = ErrorKind::UnusableModel;
+    return std::unexpected(std::move(sessions).error());
 }
 
 }
