@@ -49,6 +49,16 @@ Ort::Env& runtime()
     return *environment;
 }
 
+// The runtime has no code of its own for want of memory, only these words.
+ErrorKind failure_kind(const Ort::Exception& error, ErrorKind otherwise)
+{
+    std::string_view text = error.what();
+    for (std::string_view words : {"bad_alloc", "Failed to allocate memory", "out of memory"})
+        if (text.contains(words))
+            return ErrorKind::OutOfMemory;
+    return otherwise;
+}
+
 Ort::Value as_runtime_value(const Tensor& tensor)
 {
     static const auto memory = Ort::MemoryInfo::CreateCpu(OrtArenaAllocator, OrtMemTypeDefault);
@@ -99,7 +109,7 @@ public:
         try {
             return run_or_throw(inputs, outputs.empty() ? m_output_names : outputs, stop);
         } catch (const Ort::Exception& error) {
-            return failure("{}", error.what());
+            return failure(failure_kind(error, ErrorKind::Other), "{}", error.what());
         }
     }
 
@@ -154,22 +164,13 @@ Result<Ort::SessionOptions> session_options(int threads)
     return options;
 }
 
-// The runtime has no code of its own for want of memory, only these words.
-ErrorKind load_failure_kind(std::string_view text)
-{
-    for (std::string_view words : {"bad_alloc", "Failed to allocate memory", "out of memory"})
-        if (text.contains(words))
-            return ErrorKind::OutOfMemory;
-    return ErrorKind::UnusableModel;
-}
-
 Result<std::unique_ptr<InferenceSession>> load_model(const std::filesystem::path& model,
                                                      const Ort::SessionOptions& options)
 {
     try {
         return std::make_unique<OnnxSession>(Ort::Session(runtime(), model.c_str(), options));
     } catch (const Ort::Exception& error) {
-        return failure(load_failure_kind(error.what()), "{}", error.what());
+        return failure(failure_kind(error, ErrorKind::UnusableModel), "{}", error.what());
     }
 }
 

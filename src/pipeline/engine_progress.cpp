@@ -66,7 +66,6 @@ EngineMessage engine_progress_ui_key(std::string_view text, int percent)
 void show_engine_progress(const StepContext& context, int percent, std::string_view text)
 {
     EngineMessage message = engine_progress_ui_key(text, percent);
-    context.surroundings.send(
-        status_updated(context.project_id, context.step, "running", message.id, message.params));
+    context.show_message(message.id, message.params);
     context.progress.show_step_bar(context.step, percent);
 }

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "pipeline/flow.h"
+#include "pipeline/step_context.h"
 
 struct EngineMessage {
     std::string_view id;

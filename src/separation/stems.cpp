@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <vector>
 
 #include <fcntl.h>
@@ -105,7 +104,7 @@ Result<std::uint64_t> usable_frames(const fs::path& partial)
     std::error_code error;
     std::uint64_t size = fs::file_size(partial, error);
     if (error)
-        return failure("{} missing: {}", partial.string(), error.message());
+        return failure("{} missing: {}", partial.string(), system_error(error));
     if (size < HEADER_BYTES)
         return failure("{} is shorter than its header", partial.string());
     Result<WavReader> stem = WavReader::open(partial);
@@ -157,8 +156,7 @@ Result<> check_stem_space(const Stems& stems, std::uint64_t frames)
     std::error_code error;
     fs::space_info disk = fs::space(stems.vocals.parent_path(), error);
     if (!error && disk.available < needed)
-        return failure("The separated sound needs {} MB: {}", needed / MEGABYTE + 1,
-                       std::make_error_code(std::errc::no_space_on_device).message());
+        return failure("The separated sound needs {} MB: {}", needed / MEGABYTE + 1, system_error(ENOSPC));
     return {};
 }
 
@@ -224,7 +222,7 @@ Result<StemOutputs> StemOutputs::open(const Stems& stems, const std::optional<St
     if (stems.vocals.has_parent_path())
         fs::create_directories(stems.vocals.parent_path(), error);
     if (error)
-        return failure("Failed to create output dir: {}", error.message());
+        return failure("Failed to create output dir: {}", system_error(error));
     StemFile vocals = TRY(StemFile::open(partial_stem_path(stems.vocals), kept_frames));
     StemFile background = TRY(StemFile::open(partial_stem_path(stems.background), kept_frames));
     fs::path record = stem_checkpoint_path(stems.vocals);
@@ -263,7 +261,7 @@ Result<> StemOutputs::publish()
     if (error) {
         background.restore();
         vocals.restore();
-        return failure("Failed to publish background stem: {}", error.message());
+        return failure("Failed to publish background stem: {}", system_error(error));
     }
     fs::rename(partial_stem_path(m_stems.vocals), m_stems.vocals, error);
     if (error) {
@@ -272,7 +270,7 @@ Result<> StemOutputs::publish()
         background.restore();
         vocals.restore();
         discard_partial_stems(m_stems);
-        return failure("Failed to publish vocals stem: {}", error.message());
+        return failure("Failed to publish vocals stem: {}", system_error(error));
     }
     fs::remove(stem_checkpoint_path(m_stems.vocals), error);
     return {};

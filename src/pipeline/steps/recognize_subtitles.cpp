@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "pipeline/steps/speech_recognition.h"
 #include "pipeline/steps/steps.h"
+#include "pipeline/steps/vocal_separation.h"
 #include "projects/project.h"
 #include "projects/project_facts.h"
 #include "subtitles/srt.h"
@@ -28,11 +29,12 @@ void store_language(const std::string& project_id, const std::string& language)
 Result<> recognize_subtitles_step(const StepContext& context)
 {
     std::error_code ignored;
-    fs::path audio = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
-    if (!path_exists(audio))
-        audio = resolve_with_legacy_path(context.project_dir, voice_dir, "original.wav");
-    if (!path_exists(audio)) // deleted since it was made
+    fs::path vocals = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
+    fs::path original = resolve_with_legacy_path(context.project_dir, voice_dir, "original.wav");
+    if (!path_exists(vocals) && !path_exists(original)) // deleted since it was made
         TRY(extract_audio_step(context));
+    bool voices_alone = TRY(separate_vocals_for_asr(context, SEPARATION_SHARE));
+    const fs::path& audio = voices_alone ? vocals : original;
 
     fs::path subtitles = srt_dir(context.project_dir) / "original.srt";
     fs::create_directories(subtitles.parent_path(), ignored);

@@ -6,6 +6,9 @@
 // The video's sound as voice/original.wav.
 Result<> extract_audio_step(const StepContext& context);
 
+// That sound as voice/vocals.wav and voice/background.wav.
+Result<> run_vocals_separate_step(const StepContext& context);
+
 // Stores where on the picture the subtitles go.
 Result<> position_subtitles_step(const StepContext& context);
 // Who speaks when, and which line: srt/speakers.json. Cuts the lines of srt/original.srt where another voice

@@ -1,7 +1,7 @@
 // Voices apart from the background: what other steps need of it.
 #pragma once
 
-#include "pipeline/flow.h"
+#include "pipeline/step_context.h"
 
 enum class SeparationEngine { Roformer, Demucs };
 SeparationEngine select_separation_engine(); // as the settings say

@@ -1,0 +1,168 @@
+#include "pipeline/steps/vocal_separation.h"
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/system.h"
+#include "base/text.h"
+#include "models/model_registry.h"
+#include "pipeline/cached_sessions.h"
+#include "pipeline/engine_progress.h"
+#include "pipeline/steps/steps.h"
+#include "projects/project_facts.h"
+#include "separation/stems.h"
+#include "settings/config.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+
+struct Engine {
+    std::string_view name, model, file;
+    std::uint64_t free_megabytes; // needed before it starts
+    decltype(&separate_roformer) separate;
+};
+constexpr Engine ROFORMER{"roformer", "mel-band-roformer-vocals", "melband_roformer_vocals_int8_4s.onnx",
+                          4096, separate_roformer};
+constexpr Engine DEMUCS{"demucs", "htdemucs", "htdemucs.onnx", 0, separate_demucs};
+
+const Engine& chosen_engine()
+{
+    return select_separation_engine() == SeparationEngine::Demucs ? DEMUCS : ROFORMER;
+}
+
+bool fits_memory(const Engine& engine)
+{
+    return memory_status().free_bytes >> 20 >= engine.free_megabytes;
+}
+
+// Fetches the model first where it is missing.
+Result<> separate(const Engine& engine, const fs::path& input, const Stems& stems,
+                  const MediaProgress& progress, const StepContext& context)
+{
+    return with_model(engine.model, context.stop, [&](const fs::path& folder) {
+        context.show_message("pipeline.vocals_separate.running");
+        log_info(LOG, "[Pipeline] Separating stems with {}, input={}", engine.name, input);
+        return engine.separate(input, stems, folder / engine.file, progress, context.stop);
+    });
+}
+
+// In words that say what to do.
+std::unexpected<ErrorText> explain(const Engine& engine, const ErrorText& error)
+{
+    std::string memory = describe_memory_status();
+    log_error(LOG, "[Pipeline] {} separation failed: {} ({})", engine.name, error, memory);
+    if (parse_error_code(error))
+        return std::unexpected(error);
+    if (error.kind == ErrorKind::OutOfMemory)
+        return coded_failure("ERR_PIPELINE_FAILED",
+                             "out of memory during vocal separation ({} MB of free commit needed); close "
+                             "other applications or increase virtual memory, then retry this step [{}: {}; "
+                             "mem after cleanup: {}]",
+                             engine.free_megabytes, engine.name, error, memory);
+    return coded_failure("ERR_PIPELINE_FAILED",
+                         "Audio separation failed, please try again. [{}: {}; mem: {}]", engine.name, error,
+                         memory);
+}
+
+}
+
+SeparationEngine select_separation_engine()
+{
+    bool demucs = to_lower(get_config_string("vocal_separation_engine")) == "demucs";
+    log_info(LOG, "[Pipeline] Vocal separation engine: {}", demucs ? "demucs (dev fallback)" : "roformer");
+    return demucs ? SeparationEngine::Demucs : SeparationEngine::Roformer;
+}
+
+Result<> run_vocals_separate_step(const StepContext& context)
+{
+    release_tts_sessions();
+    release_removal_tool_sessions();
+    const Engine& engine = chosen_engine();
+    if (!fits_memory(engine))
+        return coded_failure("ERR_PIPELINE_FAILED",
+                             "not enough memory available to separate audio ({} MB of free commit needed); "
+                             "close other applications or increase virtual memory, then retry [{}]",
+                             engine.free_megabytes, describe_memory_status());
+    fs::path input = resolve_with_legacy_path(context.project_dir, voice_dir, "original.wav");
+    if (!path_exists(input))
+        return coded_failure("ERR_FILE_NOT_FOUND", "Missing audio file");
+
+    context.show_message("pipeline.model.separation");
+    fs::path folder = voice_dir(context.project_dir);
+    auto progress = [&](int percent, std::string_view) { context.report(percent); };
+    Result<> separated =
+        separate(engine, input, {folder / "vocals.wav", folder / "background.wav"}, progress, context);
+    if (!separated && context.stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    if (!separated)
+        return explain(engine, separated.error());
+    if (&engine == &DEMUCS && member_or(context.project, "num_speakers", 0) > 0)
+        return ensure_roformer_vocals(context);
+    return {};
+}
+
+Result<> ensure_roformer_vocals(const StepContext& context)
+{
+    fs::path vocals = voice_dir(context.project_dir) / "roformer_vocals.wav";
+    if (path_exists(vocals)) {
+        log_info(LOG, "[Pipeline] RoFormer vocals already present, skipping separation: {}", vocals);
+        return {};
+    }
+    fs::path input = resolve_with_legacy_path(context.project_dir, voice_dir, "original.wav");
+    if (!path_exists(input))
+        input = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
+    if (!path_exists(input)) {
+        log_warn(LOG, "[Pipeline] RoFormer separation skipped: input audio missing in {}",
+                 context.project_dir);
+        return {};
+    }
+    context.show_message("pipeline.vocals_separate.running_for_diarize");
+    Result<> separated = with_model(ROFORMER.model, context.stop, [&](const fs::path& folder) {
+        return separate_vocals_discard_background(
+            input, vocals, folder / ROFORMER.file,
+            [&](int percent, std::string_view text) { show_engine_progress(context, percent, text); },
+            context.stop);
+    });
+    if (context.stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    if (separated)
+        log_info(LOG, "[Pipeline] RoFormer vocals ready: {}", vocals);
+    else
+        log_warn(LOG, "[Pipeline] RoFormer separation failed (non-fatal, callers keep default input): {}",
+                 separated.error());
+    return {};
+}
+
+Result<bool> separate_vocals_for_asr(const StepContext& context, int share)
+{
+    auto find = [&](std::string_view name) {
+        return resolve_with_legacy_path(context.project_dir, voice_dir, name);
+    };
+    const fs::path input = find("original.wav");
+    const Stems stems{find("vocals.wav"), find("background.wav")};
+    if (path_exists(stems.vocals))
+        return true;
+    if (!path_exists(input)) {
+        log_warn(LOG, "[Pipeline] ASR vocal separation skipped: input audio missing");
+        return false;
+    }
+    const Engine& engine = chosen_engine();
+    if (!fits_memory(engine)) {
+        log_warn(LOG, "[Pipeline] ASR vocal separation skipped: RoFormer peak does not fit the available "
+                      "commit");
+        return false;
+    }
+    auto progress = [&](int percent, std::string_view) { context.report(percent * share / 100); };
+    Result<> separated = separate(engine, input, stems, progress, context);
+    if (separated) {
+        log_info(LOG, "[Pipeline] ASR vocal separation done: {}", stems.vocals);
+        return true;
+    }
+    if (context.stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    log_warn(LOG, "[Pipeline] ASR vocal separation failed ({}), falling back to original audio",
+             separated.error());
+    discard_partial_stems(stems); // the run goes on without them
+    return false;
+}
