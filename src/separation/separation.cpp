@@ -173,6 +173,9 @@ public:
         return {};
     }
 
+    // Whether it began to write, but not a single window.
+    bool left_only_headers() const { return m_written == 0; }
+
 private:
     Result<StemOutputs> open_outputs()
     {
@@ -191,6 +194,7 @@ private:
                      m_engine.tag, seconds_of(m_resume.frame), seconds_of(m_total), m_resume.primed,
                      m_resume.window, m_resume.window, m_starts.size());
         TRY(check_stem_space(m_stems, m_total - m_resume.frame));
+        m_written = m_resume.frame;
         return StemOutputs::open(m_stems, job, m_resume.frame);
     }
 
@@ -280,7 +284,7 @@ private:
     {
         const auto &inputs = m_session->inputs(), &outputs = m_session->outputs();
         if (inputs.empty() || outputs.empty())
-            return failure("ONNX model produced no outputs");
+            return failure(ErrorKind::UnusableModel, "ONNX model produced no outputs");
         auto named = std::ranges::find(outputs, m_engine.output, &TensorInfo::name);
         const std::string& output = (named == outputs.end() ? outputs.begin() : named)->name;
         auto window = static_cast<std::int64_t>(m_engine.window);
@@ -289,12 +293,14 @@ private:
 
         const Shape& shape = heard[0].shape();
         if (heard[0].type() != TensorType::Float32)
-            return failure("Failed to extract output tensor: its values are no 32-bit floats");
+            return failure(ErrorKind::UnusableModel,
+                           "Failed to extract output tensor: its values are no 32-bit floats");
         if (shape.size() != 4)
-            return failure("ONNX output is not 4-dimensional");
+            return failure(ErrorKind::UnusableModel, "ONNX output is not 4-dimensional");
         if (shape[0] < 1 || shape[1] < static_cast<std::int64_t>(m_engine.sources) || shape[2] < 2 ||
             shape[3] < window)
-            return failure("ONNX output has the shape ({})", fmt::join(shape, ", "));
+            return failure(ErrorKind::UnusableModel, "ONNX output has the shape ({})",
+                           fmt::join(shape, ", "));
         return std::move(heard[0]);
     }
 
@@ -337,7 +343,7 @@ private:
 
     // The frames that no later window reaches.
     Result<> write_finished(std::size_t index, const std::vector<float>& sound, Blend& blend,
-                            StemOutputs& outputs) const
+                            StemOutputs& outputs)
     {
         const std::uint64_t written = outputs.frames_written();
         const std::uint64_t end = index + 1 < m_starts.size() ? m_starts[index + 1] : m_total;
@@ -354,7 +360,9 @@ private:
             TRY(outputs.write_frame(vocals, background));
         }
         blend.drop(end - written);
-        return outputs.finalize_header();
+        TRY(outputs.finalize_header());
+        m_written = end;
+        return {};
     }
 
     void probe_memory(std::size_t number, std::string_view marker) const
@@ -373,6 +381,7 @@ private:
     std::uint64_t m_total = 0; // frames
     std::vector<std::uint64_t> m_starts;
     Resume m_resume;
+    std::optional<std::uint64_t> m_written; // frames that a later run can go on from
 };
 
 Result<> separate(const Engine& engine, const fs::path& input, const Stems& stems, const fs::path& model,
@@ -382,10 +391,11 @@ Result<> separate(const Engine& engine, const fs::path& input, const Stems& stem
         return std::unexpected(user_cancelled_error());
     if (!path_exists(model))
         return coded_failure("ERR_FILE_NOT_FOUND", "{} model not found: {}", engine.label, model.string());
-    Result<> separated = Separation(engine, input, stems, model, progress, stop).run();
+    Separation separation(engine, input, stems, model, progress, stop);
+    Result<> separated = separation.run();
     if (separated)
         return {};
-    if (stop.stop_requested() || !engine.resumes)
+    if (stop.stop_requested() || !engine.resumes || separation.left_only_headers())
         discard_partial_stems(stems);
     if (stop.stop_requested())
         return std::unexpected(user_cancelled_error());

@@ -208,6 +208,8 @@ TEST_CASE("A separation that cannot begin leaves nothing")
     make_sound(separation.input, 1000);
     fs::resize_file(separation.roformer, 100);
     CHECK(separation.run().error().starts_with("Failed to load ONNX model "));
+    fs::copy_file(separation.htdemucs, separation.roformer, fs::copy_options::overwrite_existing);
+    CHECK(separation.run().error().starts_with("ONNX inference failed at window 0/1: "));
     fs::remove(separation.htdemucs);
     CHECK(separation.run(true).error().starts_with("[ERR_FILE_NOT_FOUND] Demucs model not found: "));
     CHECK(separation.files().empty());
