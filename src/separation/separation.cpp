@@ -14,6 +14,7 @@
 #include "media/wav_source.h"
 #include "models/onnx_util.h"
 #include "separation/stems.h"
+#include "separation/windows.h"
 
 namespace {
 
@@ -22,36 +23,29 @@ constexpr int THREADS = 4;
 constexpr std::size_t PROBE_PERIOD = 25; // windows between two looks at the memory
 constexpr float LEAST_WEIGHT = 1e-8f;
 
-// What sets one model apart from another. All hear windows of one length, which overlap and fade into each
-// other.
+// What sets one model apart from another.
 struct Engine {
     const char* log;
     std::string_view label, tag;
-    std::size_t window, overlap; // frames
-    std::size_t sources;         // the model's outputs; the voices are the last. With no other, the
-                                 // background is what the voices leave of the input
+    WindowGrid grid;
+    // The model's outputs; the voices are the last. With no other, the background is what they leave of the
+    // input.
+    std::size_t sources;
     std::string_view output;
-    // The last window begins early enough to end with the track, and the track's ends do not fade. Else the
-    // last window is filled up with silence.
-    bool fits_track;
     bool uses_card;
     bool resumes;
     std::chrono::seconds least_limit;
     int loading_model, loading_audio, windows_begin, windows_end, saving; // percent
     std::string_view saving_text, done_text;
-
-    std::size_t hop() const { return window - overlap; }
 };
 
 constexpr Engine ROFORMER{
     .log = "lumastra_lib::services::roformer_native",
     .label = "RoFormer",
     .tag = "[RoFormer Native]",
-    .window = 176400,
-    .overlap = 66150,
+    .grid = {.window = 176400, .overlap = 66150, .fits_track = true},
     .sources = 1,
     .output = "sources",
-    .fits_track = true,
     .uses_card = false,
     .resumes = true,
     .least_limit = std::chrono::minutes(5),
@@ -68,11 +62,9 @@ constexpr Engine DEMUCS{
     .log = "lumastra_lib::services::demucs_native",
     .label = "Demucs",
     .tag = "[Demucs Native]",
-    .window = 343980,
-    .overlap = 85995,
+    .grid = {.window = 343980, .overlap = 85995, .fits_track = false},
     .sources = 4,
     .output = "stems",
-    .fits_track = false,
     .uses_card = true,
     .resumes = false,
     .least_limit = std::chrono::minutes(30),
@@ -88,40 +80,6 @@ constexpr Engine DEMUCS{
 double seconds_of(std::uint64_t frames)
 {
     return static_cast<double>(frames) / static_cast<double>(RATE);
-}
-
-std::vector<std::uint64_t> window_starts(const Engine& engine, std::uint64_t total)
-{
-    std::vector<std::uint64_t> starts{0};
-    if (total <= engine.window)
-        return starts;
-    std::uint64_t last = engine.fits_track ? total - engine.window : total - 1;
-    while (starts.back() + engine.hop() <= last)
-        starts.push_back(starts.back() + engine.hop());
-    if (engine.fits_track && starts.back() < last)
-        starts.push_back(last);
-    return starts;
-}
-
-// Where a run begins.
-struct Resume {
-    std::size_t window = 0; // the first whose frames are written
-    std::size_t primed = 0; // the windows from here to there reach into it, and are heard again
-    std::uint64_t frame = 0;
-};
-
-Resume resume_at(const Engine& engine, const std::vector<std::uint64_t>& starts, std::uint64_t total,
-                 std::uint64_t kept)
-{
-    if (kept >= total)
-        return {starts.size(), starts.size(), total};
-    Resume resume;
-    resume.window = static_cast<std::size_t>(std::ranges::upper_bound(starts, kept) - starts.begin()) - 1;
-    resume.frame = starts[resume.window];
-    resume.primed = resume.window;
-    while (resume.primed > 0 && starts[resume.primed - 1] + engine.window > resume.frame)
-        resume.primed--;
-    return resume;
 }
 
 using Stereo = std::array<std::vector<float>, 2>; // left, right
@@ -162,12 +120,12 @@ public:
         m_total = source.frames();
         log_info(m_engine.log, "{} Audio ready: {} samples ({:.1f}s)", m_engine.tag, m_total,
                  seconds_of(m_total));
-        m_starts = window_starts(m_engine, m_total);
+        m_windows = Windows(m_engine.grid, m_total);
         StemOutputs outputs = TRY(open_outputs());
         TRY(separate(source, outputs));
 
         m_progress(m_engine.saving, m_engine.saving_text);
-        probe_memory(m_starts.size() + 1, "all chunks done, publishing");
+        probe_memory(m_windows.count() + 1, "all chunks done, publishing");
         TRY(outputs.publish());
         m_progress(100, m_engine.done_text);
         return {};
@@ -185,14 +143,14 @@ private:
             Result<std::uint64_t> kept = check_stem_checkpoint(m_stems, *job);
             if (!kept)
                 log_info(m_engine.log, "[WavSource] Starting over, not resuming: {}", kept.error());
-            m_resume = resume_at(m_engine, m_starts, m_total, kept.value_or(0));
+            m_resume = m_windows.resume(kept.value_or(0));
         }
         if (m_resume.frame > 0)
             log_info(m_engine.log,
                      "{} Resuming from the checkpoint: {:.1f} of {:.1f} s already separated, re-deriving "
                      "window(s) {}..{} and continuing at {}/{}",
                      m_engine.tag, seconds_of(m_resume.frame), seconds_of(m_total), m_resume.primed,
-                     m_resume.window, m_resume.window, m_starts.size());
+                     m_resume.window, m_resume.window, m_windows.count());
         TRY(check_stem_space(m_stems, m_total - m_resume.frame));
         m_written = m_resume.frame;
         return StemOutputs::open(m_stems, job, m_resume.frame);
@@ -203,9 +161,9 @@ private:
         FileStamp input = file_stamp(m_input).value_or(FileStamp{});
         FileStamp model = file_stamp(m_model).value_or(FileStamp{});
         return {.total_frames = m_total,
-                .n_chunks = m_starts.size(),
-                .window = m_engine.window,
-                .overlap = m_engine.overlap,
+                .n_chunks = m_windows.count(),
+                .window = m_engine.grid.window,
+                .overlap = m_engine.grid.overlap,
                 .input_bytes = input.bytes,
                 .input_mtime_ns = static_cast<std::uint64_t>(std::max<std::int64_t>(input.modified_ns, 0)),
                 .model_bytes = model.bytes,
@@ -217,17 +175,17 @@ private:
         using Clock = std::chrono::steady_clock;
         const Clock::time_point begun = Clock::now();
         const auto limit = std::max(m_engine.least_limit, std::chrono::seconds(m_total * 60 / RATE));
-        Blend blend(m_engine.window);
-        std::vector<float> sound(2 * m_engine.window); // left, then right
+        Blend blend(m_engine.grid.window);
+        std::vector<float> sound(2 * m_engine.grid.window); // left, then right
 
-        for (std::size_t index = m_resume.primed; index < m_starts.size(); index++) {
+        for (std::size_t index = m_resume.primed; index < m_windows.count(); index++) {
             if (Clock::now() - begun > limit)
                 return failure("{} separation timed out after {}s (processed {}/{} chunks)", m_engine.label,
-                               limit.count(), index, m_starts.size());
+                               limit.count(), index, m_windows.count());
             show_progress(outputs.frames_written());
             TRY(read_window(source, index, sound));
             if (index % PROBE_PERIOD == 0)
-                probe_memory(index + 2, fmt::format("window {}/{} decoded", index, m_starts.size()));
+                probe_memory(index + 2, fmt::format("window {}/{} decoded", index, m_windows.count()));
             add_window(index, TRY(hear(index, sound)), outputs.frames_written(), blend);
             if (index >= m_resume.window)
                 TRY(write_finished(index, sound, blend, outputs));
@@ -246,17 +204,12 @@ private:
         m_progress(percent, fmt::format("Separating vocals ({}%)...", percent));
     }
 
-    std::size_t length(std::size_t index) const
-    {
-        return std::min<std::uint64_t>(m_total - m_starts[index], m_engine.window);
-    }
-
     Result<> read_window(const WavSource& source, std::size_t index, std::vector<float>& sound) const
     {
         std::ranges::fill(sound, 0.0f);
         std::span<float> all(sound);
-        return source.read(m_starts[index], all.first(length(index)),
-                           all.subspan(m_engine.window, length(index)));
+        return source.read(m_windows.start(index), all.first(m_windows.length(index)),
+                           all.subspan(m_engine.grid.window, m_windows.length(index)));
     }
 
     Result<Tensor> hear(std::size_t index, const std::vector<float>& sound)
@@ -275,7 +228,7 @@ private:
         }
         if (!heard)
             return failure("ONNX inference failed at window {}/{}: {} [at failure: {}]", index,
-                           m_starts.size(), heard.error(), describe_memory_status());
+                           m_windows.count(), heard.error(), describe_memory_status());
         return heard;
     }
 
@@ -287,7 +240,7 @@ private:
             return failure(ErrorKind::UnusableModel, "ONNX model produced no outputs");
         auto named = std::ranges::find(outputs, m_engine.output, &TensorInfo::name);
         const std::string& output = (named == outputs.end() ? outputs.begin() : named)->name;
-        auto window = static_cast<std::int64_t>(m_engine.window);
+        auto window = static_cast<std::int64_t>(m_engine.grid.window);
         std::vector<Tensor> heard = TRY(m_session->run(
             {{inputs[0].name, Tensor::borrow<float>({1, 2, window}, sound)}}, {output}, m_stop));
 
@@ -304,29 +257,15 @@ private:
         return std::move(heard[0]);
     }
 
-    // How much of a window counts at each of its frames.
-    float weight(std::size_t index, std::size_t frame) const
-    {
-        auto ramp = [&](std::size_t step) {
-            return static_cast<float>(step) / static_cast<float>(m_engine.overlap - 1);
-        };
-        std::size_t from_end = m_engine.window - 1 - frame;
-        if (frame < m_engine.overlap && (index > 0 || !m_engine.fits_track))
-            return ramp(frame);
-        if (from_end < m_engine.overlap && (index + 1 < m_starts.size() || !m_engine.fits_track))
-            return ramp(from_end);
-        return 1;
-    }
-
     void add_window(std::size_t index, const Tensor& heard, std::uint64_t written, Blend& blend) const
     {
         const float* values = heard.values<float>().data();
         const auto channels = static_cast<std::size_t>(heard.shape()[2]);
         const auto frames = static_cast<std::size_t>(heard.shape()[3]);
-        const std::uint64_t start = m_starts[index];
-        for (std::size_t frame = std::max(start, written) - start; frame < length(index); frame++) {
+        const std::uint64_t start = m_windows.start(index);
+        for (std::size_t frame = std::max(start, written) - start; frame < m_windows.length(index); frame++) {
             const std::size_t place = start + frame - written;
-            const float share = weight(index, frame);
+            const float share = m_windows.weight(index, frame);
             for (std::size_t channel = 0; channel < 2; channel++) {
                 auto source = [&](std::size_t number) {
                     return values[(number * channels + channel) * frames + frame];
@@ -346,16 +285,16 @@ private:
                             StemOutputs& outputs)
     {
         const std::uint64_t written = outputs.frames_written();
-        const std::uint64_t end = index + 1 < m_starts.size() ? m_starts[index + 1] : m_total;
+        const std::uint64_t end = m_windows.finished(index);
         for (std::size_t place = 0; place < end - written; place++) {
             StereoFrame vocals, background;
             if (const float sum = blend.weight[place]; sum > LEAST_WEIGHT) {
                 vocals = {blend.vocals[0][place] / sum, blend.vocals[1][place] / sum};
-                const float* input = sound.data() + (written - m_starts[index]) + place;
+                const float* input = sound.data() + (written - m_windows.start(index)) + place;
                 if (m_engine.sources > 1)
                     background = {blend.background[0][place] / sum, blend.background[1][place] / sum};
                 else
-                    background = {input[0] - vocals.left, input[m_engine.window] - vocals.right};
+                    background = {input[0] - vocals.left, input[m_engine.grid.window] - vocals.right};
             }
             TRY(outputs.write_frame(vocals, background));
         }
@@ -379,8 +318,8 @@ private:
 
     std::unique_ptr<InferenceSession> m_session;
     std::uint64_t m_total = 0; // frames
-    std::vector<std::uint64_t> m_starts;
-    Resume m_resume;
+    Windows m_windows{m_engine.grid, 0};
+    Windows::Resume m_resume;
     std::optional<std::uint64_t> m_written; // frames that a later run can go on from
 };
 
