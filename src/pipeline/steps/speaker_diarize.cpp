@@ -5,6 +5,7 @@
 #include "models/model_registry.h"
 #include "pipeline/engine_progress.h"
 #include "pipeline/steps/steps.h"
+#include "pipeline/steps/vocal_separation.h"
 #include "projects/project.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
@@ -45,6 +46,8 @@ Result<Sound> choose_sound(const StepContext& context)
     if (!requested_speakers(context.project))
         return sound;
 
+    if (select_separation_engine() == SeparationEngine::Demucs) // whose voices keep more of the music
+        TRY(ensure_roformer_vocals(context));
     const fs::path roformer_vocals = voice_dir(context.project_dir) / "roformer_vocals.wav";
     if (path_exists(roformer_vocals))
         sound = {roformer_vocals, true};
