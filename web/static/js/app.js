@@ -122,6 +122,9 @@ document.addEventListener("DOMContentLoaded", () => {
         console.error("[Startup]", error);
         document.getElementById("app-layout").classList.remove("app-layout--starting");
         fill(document.getElementById("app"), html`
-            <div class="error-box" role="alert">${failureDetails(t("Startup Error"), error)}</div>`);
+            <div class="error-box" role="alert">
+                ${failureDetails(t("Startup Error"), error)}
+                <p class="error-box__actions"><a class="btn btn-primary" href="index.html">${t("Retry")}</a></p>
+            </div>`);
     });
 });

@@ -148,12 +148,13 @@ function filterSystemFonts(text) {
 
 // Applies a configuration record: theme, accent and font.
 function applyAppearance(config) {
-    state.theme = knownTheme(config.app_theme);
+    const text = (key) => (typeof config[key] === "string" ? config[key] : ""); // the file may have been edited by hand
+    state.theme = knownTheme(text("app_theme"));
     if (state.theme === "default") applyFollowSystemTheme();
     else showTheme(state.theme);
     if (config.app_theme && config.app_theme !== state.theme) saveAppearance("app_theme", state.theme);
-    state.accent = config.app_accent || "blue";
+    state.accent = text("app_accent") || "blue";
     showAccent(state.accent);
-    state.font = config.app_font || "system";
+    state.font = text("app_font") || "system";
     applyFontValue(state.font);
 }

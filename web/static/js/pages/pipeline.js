@@ -21,6 +21,7 @@ function newRun(project) {
         announcedModels: new Set(),
         lastEvent: Date.now(),
         detach: [], // what ends the listening
+        loads: 0, // of the record; an older answer says nothing any more
         refusal: null, // the error for which it did not start
         drawTimer: null,
     };
@@ -74,17 +75,18 @@ async function startRun() {
 }
 
 async function reloadRun(projectId) {
+    const loading = ++pipelineRun.loads;
     try {
         const project = await loadProject(projectId);
-        if (pipelineRun?.projectId === projectId) restoreRunState(project);
+        if (pipelineRun.projectId === projectId && pipelineRun.loads === loading) restoreRunState(project);
     } catch (error) {
         showError(displayError(error, t("Failed to load pipeline status")), "pipeline", { level: "modal", error });
     }
 }
 
-// What the record says; live events know it better.
+// What the record says; live events know it better, until the run has failed: then the record alone says why.
 function restoreRunState(project) {
-    if (pipelineRun.ended) return;
+    if (pipelineRun.ended && pipelineRun.ended !== "error") return;
     const { status } = project;
     if (isFinishedStatus(status)) pipelineRun.ended = "finished";
     if (status === CANCELLED_STATUS) pipelineRun.ended = "cancelled";
@@ -432,6 +434,7 @@ function failRun({ error_message, error_code }) {
     if (error_code === "ERR_PIPELINE_FAILED" && step) error.error_params = [t(step.label)];
     showError(displayError(error, t("Pipeline Error")), "pipeline", { level: "modal", error });
     drawRun();
+    reloadRun(pipelineRun.projectId);
 }
 
 function refreshProjectList() {
@@ -540,7 +543,7 @@ async function handleRetry(projectId, stepKey) {
         step.mayRetry = false;
         if (place >= pipelineRun.steps.findIndex(({ key }) => key === stepKey)) setStepState(step, "waiting", () => t("Waiting to start"), 0);
     });
-    Object.assign(pipelineRun, { ended: null, overall: 0 });
+    Object.assign(pipelineRun, { ended: null, overall: 0, loads: pipelineRun.loads + 1 });
     // Listening first: a quick run is over before the call answers.
     await attachProgressChannel();
     drawRun();
