@@ -39,8 +39,10 @@ Result<std::shared_ptr<SpeechModel>> ModelCache::model(const std::filesystem::pa
     std::scoped_lock lock(m_mutex);
     if (m_model && same_path(m_folder, folder))
         return m_model;
-    std::shared_ptr<SpeechModel> loaded = TRY(load(folder));
-    m_model = std::move(loaded);
+    Result<std::unique_ptr<SpeechModel>> loaded = load(folder);
+    if (!loaded && loaded.error().kind == ErrorKind::Other) // whatever its files hold, it is no model
+        loaded.error().kind = ErrorKind::UnusableModel;
+    m_model = TRY(std::move(loaded));
     m_folder = folder;
     return m_model;
 }

@@ -96,8 +96,9 @@ Result<> publish(const std::string& audio, const ProfessionalRequest& request, P
     kind = ProfessionalFailure::Service; // a full disk will not take the next line either
     if (Result<> written = write_file_atomic(answer.path(), audio); !written)
         return failure("Failed to save audio file: {}", written.error());
-    kind = ProfessionalFailure::Text;
     if (Result<> decoded = decode_to_wav(answer.path(), request.output, request.stop); !decoded) {
+        if (decoded.error().kind != ErrorKind::DiskFull)
+            kind = ProfessionalFailure::Text;
         fs::path kept = move_aside(answer.path());
         return failure("Failed to publish the decoded dub: {} (the response was kept at {} for inspection)",
                        decoded.error(), kept.string());

@@ -108,13 +108,9 @@ Result<bool> extract_speaker_audio(const SpeakerVoiceRequest& request, const fs:
 fs::path clean_reference(const SpeakerVoiceRequest& request, const fs::path& recording, std::stop_token stop)
 {
     const fs::path cleaned = recording.parent_path() / (request.file_name + "_vad.wav");
-    if (!ensure_model("silero-vad", stop)) {
-        log_warn(LOG, "[Pipeline] Failed to download Silero VAD model, using raw reference for speaker {}",
-                 request.speaker);
-        return recording;
-    }
-    Result<double> speech = extract_speech_wav(
-        recording, cleaned, model_folder(*find_model("silero-vad")) / "silero_vad.onnx", stop);
+    Result<double> speech = with_model("silero-vad", stop, [&](const fs::path& model) {
+        return extract_speech_wav(recording, cleaned, model / "silero_vad.onnx", stop);
+    });
     if (speech && *speech >= SHORTEST)
         return cleaned;
     log_warn(LOG, "[Pipeline] Speaker {}: {}, using raw reference", request.speaker,

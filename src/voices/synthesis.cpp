@@ -155,6 +155,8 @@ private:
         else if (!spoken && m_rules.error_ends == ErrorEnds::Call)
             return std::unexpected(spoken.error());
         Result<> kept = spoken ? keep_clip(std::move(clip), *spoken, window) : failure("{}", spoken.error());
+        if (!kept && kept.error().kind == ErrorKind::DiskFull)
+            return kept;
         if (!kept)
             drop(cue, fmt::format("synthesis failed: {}", kept.error()));
         else if (!spoken->troubles.empty()) // it has a clip all the same

@@ -146,10 +146,7 @@ Result<SynthesisOutcome> route_and_synthesize(SpeechOrder order)
 Result<> ensure_speech_models(const SpeechRoute& route, std::stop_token stop)
 {
     for (std::string_view model : route.models)
-        if (!ensure_model(model, stop))
-            return stop.stop_requested()
-                       ? Result<>(std::unexpected(user_cancelled_error()))
-                       : Result<>(coded_failure("ERR_MODEL_DOWNLOAD", "Model download failed ({})", model));
+        TRY(ensure_model(model, stop));
     return {};
 }
 
