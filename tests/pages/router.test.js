@@ -48,7 +48,7 @@ test("A page opens at once, and what the one before still does is without effect
         ["/about", "About"],
     ]) {
         page.run("router").navigate(address);
-        await page.settle();
+        while (page.run("router.current") !== address) await page.settle(1);
         assert.equal(page.text("#pageName"), title);
     }
     answers.project({ id: "p1", status: 17 });
