@@ -43,24 +43,26 @@ function repetitionProblem(password, repeated, missing) {
 
 // Shows what a button does while it is at work; answers the function that ends this.
 function startWork(button, label) {
-    const before = button.innerHTML;
-    button.disabled = true;
+    const before = button.textContent;
+    button.setAttribute("aria-busy", true);
     button.textContent = t(label);
     return () => {
-        button.disabled = false;
-        fill(button, before);
+        button.removeAttribute("aria-busy");
+        button.textContent = before;
     };
 }
 
 // The service sends a new code once a minute. Answers a function that ends the wait early.
 function startCountdown(button) {
-    const end = startWork(button, "");
+    const before = button.textContent;
     let seconds = 60;
     const show = () => (button.textContent = `${seconds}s`);
     const stop = () => {
         clearInterval(timer);
-        end();
+        button.disabled = false;
+        button.textContent = before;
     };
+    button.disabled = true;
     const timer = setInterval(() => (--seconds > 0 ? show() : stop()), 1000);
     show();
     return stop;

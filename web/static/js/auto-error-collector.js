@@ -77,13 +77,12 @@ class AutoErrorCollector {
                 localStorage.setItem("suppressed_errors", JSON.stringify([...this._suppressed]));
                 this._dialog.close();
             },
-            send: (button) => this._sendFromDialog(info, button),
+            send: () => this._sendFromDialog(info),
         });
     }
 
-    async _sendFromDialog(info, button) {
+    async _sendFromDialog(info) {
         const comment = this._dialog.body.querySelector("textarea").value;
-        button.disabled = true;
         try {
             await api.post("/system/report-error", errorReport(info, comment, this._actions.slice(-10)));
             toast(t("Thank you for your report!"), "success", 3000);
@@ -91,7 +90,6 @@ class AutoErrorCollector {
         } catch (error) {
             console.warn("[AutoErrorCollector] Not reported:", error.message);
             toast(t("Failed to send report, please try again"), "error");
-            button.disabled = false;
         }
     }
 

@@ -30,16 +30,13 @@ class FeedbackDialog {
         const { body } = this._dialog;
         Segmented.wire(body, { attr: "type", onPick: (type) => this._switchType(type) });
         onActions(body, {
+            submit: () => this._submit(),
             addFile: () => this._part("file").click(),
             preview: ({ dataset }) => previewAttachment(this._attachments[dataset.index]),
             remove: ({ dataset }) => this._remove(this._attachments[dataset.index]),
         });
         body.addEventListener("input", ({ target }) => this._count(target));
         body.addEventListener("change", ({ target }) => this._change(target));
-        body.querySelector("form").addEventListener("submit", (event) => {
-            event.preventDefault();
-            this._submit();
-        });
         this._loadLogs();
     }
 
@@ -66,7 +63,7 @@ class FeedbackDialog {
         ].map(([label, value]) => html`<dt>${t(label)}</dt><dd>${value}</dd>`);
         return html`
             ${Segmented.render({ items: types, activeId: "bug", attr: "type", label: t("Type") })}
-            <form id="feedbackForm" class="feedback-form">
+            <form id="feedbackForm" class="feedback-form" data-action="submit">
                 ${feedbackField("title", t("Title"), 200, t("Briefly describe your issue or suggestion"))}
                 ${feedbackField(
                     "description", t("Detailed Description"), 5000,
@@ -234,10 +231,7 @@ class FeedbackDialog {
     // --- Sending ---
 
     async _submit() {
-        const button = this._dialog.footer.querySelector("[type=submit]");
-        const words = button.textContent;
-        button.disabled = true;
-        button.textContent = t("Submitting...");
+        const endWork = startWork(this._dialog.footer.querySelector("[type=submit]"), "Submitting...");
         try {
             await Promise.all(this._uploads);
             const attachmentIds = await this._uploadAttachments();
@@ -248,8 +242,7 @@ class FeedbackDialog {
         } catch (error) {
             toast(displayError(error, t("Failed to submit feedback")), "error");
         }
-        button.disabled = false;
-        button.textContent = words;
+        endWork();
     }
 
     async _uploadAttachments() {

@@ -293,10 +293,10 @@ function openPresetDialog() {
     dialog.body.querySelector("#presetBase")?.addEventListener("change", ({ target }) => {
         text.value = presets.find(({ id }) => id === target.value)?.instruction ?? "";
     });
-    onActions(dialog.modal, { create: (button) => submitPreset(dialog, name, text, button) });
+    onActions(dialog.modal, { create: () => submitPreset(dialog, name, text) });
 }
 
-async function submitPreset(dialog, name, text, button) {
+async function submitPreset(dialog, name, text) {
     const missing = [
         [name, "Please enter a preset name"],
         [text, "Please enter instruction text"],
@@ -306,14 +306,12 @@ async function submitPreset(dialog, name, text, button) {
         missing[0].focus();
         return;
     }
-    button.disabled = true;
     try {
         showPreset(await createPreset(name.value.trim(), text.value.trim()));
         dialog.close();
         toast(t("Preset created"));
     } catch (error) {
         toast(displayError(error, t("Failed to create preset")), "error");
-        button.disabled = false;
     }
 }
 

@@ -173,16 +173,14 @@ function selectAid(id) {
     drawAidEditor(aid.selected);
 }
 
-async function deleteAid(button) {
+async function deleteAid() {
     const aid = shownAid();
     if (!(await showConfirm(t(aid.deleteQuestion), { type: "danger", confirmText: t("Delete") }))) return;
-    button.disabled = true;
     aid.cancelSave();
     try {
         await api.delete(aid.path + aid.selectedId);
     } catch (error) {
         toast(displayError(error, t("Delete failed")), "error");
-        button.disabled = false;
         return;
     }
     toast(t(aid.deletedText));
@@ -204,18 +202,16 @@ function openAidDialog(fields, problem, body, madeText) {
     });
     const value = (id) => dialog.body.querySelector(`#${id}`).value.trim();
     onActions(dialog.modal, {
-        create: async (button) => {
+        create: async () => {
             const missing = problem(value);
             if (missing) {
                 toast(tf("{0} required", [t(missing)]), "error");
                 return;
             }
-            button.disabled = true;
             try {
                 aid.selectedId = (await api.post(aid.path, body(value))).id;
             } catch (error) {
                 toast(displayError(error, t("Failed to create")), "error");
-                button.disabled = false;
                 return;
             }
             toast(t(madeText));
@@ -331,10 +327,9 @@ async function readGlossaryTerms(input) {
     else addTerms(whole);
 }
 
-async function exportGlossary(button) {
+async function exportGlossary() {
     const aid = shownAid();
     const id = aid.selectedId;
-    button.disabled = true;
     try {
         const outputPath = await host.invoke("pick_save_file", {
             title: t("Export CSV"),
@@ -349,7 +344,6 @@ async function exportGlossary(button) {
     } catch (error) {
         toast(displayError(error, t("CSV export failed")), "error");
     }
-    button.disabled = false;
 }
 
 function openGlossaryDialog() {

@@ -190,7 +190,6 @@ async function deleteCustomVoice(button) {
     const row = button.closest(".voice-row");
     const question = `${tf("Are you sure to delete voice {0}?", [row.dataset.name])}\n${t("This action cannot be undone")}`;
     if (!(await showConfirm(question, { type: "danger", confirmText: t("Delete") }))) return;
-    button.disabled = true;
     try {
         await api.delete(customVoicePath(button));
         stopVoicePreview();
@@ -199,7 +198,6 @@ async function deleteCustomVoice(button) {
         toast(t("Deleted"));
     } catch (error) {
         showError(displayError(error, t("Delete failed")), "voice", { level: "modal", error });
-        button.disabled = false;
     }
 }
 

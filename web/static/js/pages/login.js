@@ -132,7 +132,7 @@ function requireLogin() {
             title: t("Login"),
             body: html`
                 <p class="form-group">${t("This feature requires an account")}</p>
-                <form id="gate-login" novalidate>
+                <form id="gate-login" data-action="signIn" novalidate>
                     ${textField({ id: "gate-login-email", label: t("Email"), attributes: html`type="email" autocomplete="username"` })}
                     ${passwordField({
                         id: "gate-login-password",
@@ -155,20 +155,19 @@ function requireLogin() {
                 dialog.forceClose();
                 router.navigate("/register");
             },
-        });
-        dialog.body.querySelector("form").addEventListener("submit", async (event) => {
-            event.preventDefault();
-            if (!hasCredentials("gate-login-email", "gate-login-password")) return;
-            const endWork = startWork(document.getElementById("gateLoginBtn"), "Logging in...");
-            try {
-                await signIn("gate-login-email", "gate-login-password");
-                window.ProjectConfigForm?.reapplyTtsRestrictions?.();
-                isSignedIn = true;
-                dialog.close();
-            } catch (error) {
-                showFieldError("gate-login-password", displayError(error));
-            }
-            endWork();
+            signIn: async () => {
+                if (!hasCredentials("gate-login-email", "gate-login-password")) return;
+                const endWork = startWork(document.getElementById("gateLoginBtn"), "Logging in...");
+                try {
+                    await signIn("gate-login-email", "gate-login-password");
+                    window.ProjectConfigForm?.reapplyTtsRestrictions?.();
+                    isSignedIn = true;
+                    dialog.close();
+                } catch (error) {
+                    showFieldError("gate-login-password", displayError(error));
+                }
+                endWork();
+            },
         });
     });
 }
@@ -181,7 +180,7 @@ function openForgotPasswordModal() {
     const dialog = createModal({
         title: t("Forgot Password"),
         body: html`
-            <form id="resetForm" novalidate>
+            <form id="resetForm" data-action="reset" novalidate>
                 ${textField({ id: "resetEmail", label: t("Email"), attributes: html`type="email" autocomplete="username"` })}
                 <div id="resetStep2" hidden>
                     ${textField({
@@ -209,16 +208,14 @@ function openForgotPasswordModal() {
         onClose: () => (forgotPasswordDialog = null),
     });
     forgotPasswordDialog = dialog;
-    onActions(dialog.modal, { reveal: revealPassword, resend: handleResendResetCode });
-    dialog.body.querySelector("form").addEventListener("submit", handleResetPassword);
+    onActions(dialog.modal, { reveal: revealPassword, resend: handleResendResetCode, reset: handleResetPassword });
 }
 
 function closeForgotPasswordModal() {
     forgotPasswordDialog?.close();
 }
 
-async function handleResetPassword(event) {
-    event.preventDefault();
+async function handleResetPassword() {
     const isFirstStep = document.getElementById("resetStep2").hidden;
     if (!(isFirstStep ? showFieldProblems({ resetEmail: emailProblem("resetEmail") }) : hasNewPassword())) return;
     const endWork = startWork(document.getElementById("resetSubmitBtn"), "Submitting...");

@@ -406,7 +406,7 @@ function openPasswordDialog() {
     const dialog = createModal({
         title: t("Change Password"),
         body: html`
-            <form id="passwordForm" novalidate>
+            <form id="passwordForm" data-action="change" novalidate>
                 ${passwordField({
                     id: "currentPassword",
                     label: t("Current Password"),
@@ -424,11 +424,7 @@ function openPasswordDialog() {
             <button type="submit" form="passwordForm" class="btn btn-primary">${t("Confirm Change")}</button>`,
         closeOnOverlay: false,
     });
-    onActions(dialog.modal, { reveal: revealPassword });
-    dialog.body.querySelector("form").addEventListener("submit", (event) => {
-        event.preventDefault();
-        submitPassword(dialog);
-    });
+    onActions(dialog.modal, { reveal: revealPassword, change: () => submitPassword(dialog) });
 }
 
 async function submitPassword(dialog) {
