@@ -44,7 +44,8 @@ Result<Diarizer> load_diarizer(const DiarizationRequest& request)
     Diarizer diarizer =
         call_sherpa_onnx([&] { return Diarizer(SherpaOnnxCreateOfflineSpeakerDiarization(&options)); });
     if (!diarizer)
-        return failure("Failed to create diarization pipeline (model loading error)");
+        return failure(ErrorKind::UnusableModel,
+                       "Failed to create diarization pipeline (model loading error)");
     return diarizer;
 }
 

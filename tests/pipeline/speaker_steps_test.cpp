@@ -118,6 +118,20 @@ TEST_CASE("Films without speakers, and runs that end early")
           "[ERR_FILE_NOT_FOUND] Audio file not found, cannot perform speaker diarization");
 }
 
+TEST_CASE("Damaged speaker models are fetched anew")
+{
+    ::setenv("LUMASTRA_MODEL_HUB_URL", "http://127.0.0.1:9", 1); // nobody there: that it was tried is enough
+    ::setenv("LUMASTRA_MODEL_HUB_MIRROR_URL", "http://127.0.0.1:9", 1);
+    Talk talk;
+    for (const char* model : {"sherpa-onnx-pyannote-segmentation-3.0/segmentation.onnx",
+                              "3dspeaker-eres2net-onnx/speaker_embedding.onnx"}) {
+        CAPTURE(model);
+        make_model("speakers/make_speaker_models.py", {app_data_dir() / "models"});
+        fs::resize_file(app_data_dir() / "models" / model, 1000);
+        CHECK(talk.run().error().starts_with("[ERR_MODEL_DOWNLOAD] "));
+    }
+}
+
 TEST_CASE("The feelings of all lines are kept beside the subtitles")
 {
     Talk talk;

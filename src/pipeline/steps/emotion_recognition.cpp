@@ -33,11 +33,13 @@ Result<> run_emotion_step(const StepContext& context)
         request.recognizer = heard->recognizer;
 
     context.show_message("pipeline.model.emotion");
-    if (!ensure_model("sense-voice", context.stop))
-        return coded_failure("ERR_MODEL_DOWNLOAD", "Failed to download SenseVoice emotion model");
-    request.model_dir = model_folder(*find_model("sense-voice"));
-    auto progress = [&](int percent, std::string_view text) { show_engine_progress(context, percent, text); };
-    const auto emotions = TRY(recognize_emotions(request, progress, context.stop));
+    const auto emotions = TRY(with_model("sense-voice", context.stop, [&](const fs::path& folder) {
+        request.model_dir = folder;
+        auto progress = [&](int percent, std::string_view text) {
+            show_engine_progress(context, percent, text);
+        };
+        return recognize_emotions(request, progress, context.stop);
+    }));
 
     const fs::path file = srt_dir(context.project_dir) / "emotions.json";
     if (Result<> written = write_file_atomic(file, pretty_json_text(JsonRecord(emotions))); !written) {

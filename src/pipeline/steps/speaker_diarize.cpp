@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/time.h"
 #include "models/model_registry.h"
+#include "models/onnx_util.h"
 #include "pipeline/engine_progress.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/vocal_separation.h"
@@ -65,16 +66,22 @@ struct Diarization {
 Result<Diarization> diarize(const StepContext& context, const fs::path& audio)
 {
     context.show_message("pipeline.model.diarization");
-    for (const char* model : {SEGMENTATION, EMBEDDING})
-        if (!ensure_model(model, context.stop))
-            return coded_failure("ERR_MODEL_DOWNLOAD", "Failed to download speaker model {}", model);
-    DiarizationRequest request{audio, model_folder(*find_model(SEGMENTATION)) / "segmentation.onnx",
-                               model_folder(*find_model(EMBEDDING)) / "speaker_embedding.onnx",
-                               requested_speakers(context.project)};
-    context.show_message("pipeline.speaker_diarize.running");
-    auto progress = [&](int percent, std::string_view text) { show_engine_progress(context, percent, text); };
-    DiarizationOutput output = TRY(run_speaker_diarization(request, progress, context.stop));
-    return Diarization{std::move(output), request.embedding_model};
+    DiarizationRequest request{.audio = audio, .speaker_count = requested_speakers(context.project)};
+    auto with_both = [&](const fs::path& folder) -> Result<Diarization> {
+        request.embedding_model = folder / "speaker_embedding.onnx";
+        context.show_message("pipeline.speaker_diarize.running");
+        auto progress = [&](int percent, std::string_view text) {
+            show_engine_progress(context, percent, text);
+        };
+        DiarizationOutput output = TRY(run_speaker_diarization(request, progress, context.stop));
+        return Diarization{std::move(output), request.embedding_model};
+    };
+    return with_model(SEGMENTATION, context.stop, [&](const fs::path& folder) -> Result<Diarization> {
+        request.segmentation_model = folder / "segmentation.onnx";
+        // Loaded for a look: the library loads both models at once and does not say which one is damaged.
+        TRY(create_cpu_session(request.segmentation_model, 1, "Diarize", Arena::Off));
+        return with_model(EMBEDDING, context.stop, with_both);
+    });
 }
 
 std::vector<TimedSegment> read_chunks(const fs::path& subtitles)
