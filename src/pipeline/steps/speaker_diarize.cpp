@@ -37,8 +37,11 @@ struct Sound {
 // The voices alone where the user counted them: music must not count as one more.
 Result<Sound> choose_sound(const StepContext& context)
 {
-    const fs::path vocals = voice_dir(context.project_dir) / "vocals.wav";
-    Sound sound{voice_dir(context.project_dir) / "original.wav"};
+    auto sound_named = [&](std::string_view name) {
+        return resolve_with_legacy_path(context.project_dir, voice_dir, name);
+    };
+    const fs::path vocals = sound_named("vocals.wav");
+    Sound sound{sound_named("original.wav")};
     if (!path_exists(sound.file))
         sound.file = vocals;
     if (!path_exists(sound.file))
@@ -47,12 +50,12 @@ Result<Sound> choose_sound(const StepContext& context)
     if (!requested_speakers(context.project))
         return sound;
 
-    if (select_separation_engine() == SeparationEngine::Demucs) // whose voices keep more of the music
+    const bool by_demucs = select_separation_engine() == SeparationEngine::Demucs;
+    if (by_demucs) // whose voices keep more of the music
         TRY(ensure_roformer_vocals(context));
-    const fs::path roformer_vocals = voice_dir(context.project_dir) / "roformer_vocals.wav";
-    if (path_exists(roformer_vocals))
-        sound = {roformer_vocals, true};
-    else if (path_exists(vocals))
+    if (fs::path better = sound_named("roformer_vocals.wav"); path_exists(better))
+        sound = {better, true};
+    else if (!by_demucs && path_exists(vocals))
         sound = {vocals, true};
     log_info(LOG, "[Pipeline] Diarization input: {}", sound.file);
     return sound;
