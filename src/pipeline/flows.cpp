@@ -19,6 +19,8 @@ const std::vector<std::string_view> SPEECH = {
     "srt/target.srt.tts_snapshot",
     "srt/target_speaker_*.srt",
     "voice/_tts_*tmp/",
+    "voice/vad_offsets.json",
+    "voice/tts_run.json",
 };
 const std::vector<std::string_view> FILM = {
     "video/target.mp4", "video/subtitled.mp4", "video/{name}.mp4", "video/output.mp4", "output.mp4",
@@ -62,7 +64,7 @@ const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution starte
         {}, {.setting = "enable_emotion_recognition", .result = "srt/emotions.json", .failed_message = GENERIC}},
     {"translation", 11, 6, TranslatingSubtitles, SubtitlesTranslated, run_translation_step,
         {"srt/target.srt"}, {.pause = &REVIEW_OF_TRANSLATION}},
-    {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, {},
+    {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, run_tts_synthesis_step,
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
                  .afterwards = release_tts_sessions}},
     {"subtitle_position", 13, 2, AudioGenerated, AudioGenerated, position_subtitles_step},
@@ -84,7 +86,7 @@ const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution
                                 .result = "srt/speakers.json", .pause = &EDITING_OF_REMIX}},
     {"emotion_recognition", 10, 4, RecognizingEmotions, EmotionsRecognized, run_emotion_step,
         {}, {.setting = "enable_emotion_recognition", .result = "srt/emotions.json", .failed_message = GENERIC}},
-    {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, {},
+    {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, run_tts_synthesis_step,
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
                  .wording = "_voice", .afterwards = release_tts_sessions}},
     {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, run_video_merge_step,

@@ -10,6 +10,7 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "pipeline/flow.h"
 #include "projects/project_facts.h"
@@ -62,6 +63,27 @@ void clean_step_outputs(const FlowStep& step, const fs::path& project_dir, const
         for (const fs::path& file : find_outputs(output, project_dir, member_or(record, "name", "output")))
             if (file != source)
                 remove_output(file);
+}
+
+void prune_preserved_outputs(const fs::path& folder, std::string_view name)
+{
+    constexpr std::size_t KEPT = 5;
+    std::vector<std::pair<std::uint64_t, fs::path>> copies; // by the time that ends their names
+    for (const fs::path& file : folder_entries(folder)) {
+        std::string copy = file.filename();
+        bool is_copy = false;
+        for (const char* label : {"corrupt", "rejected", "unpublished"})
+            is_copy |= copy.starts_with(fmt::format("{}.{}-", name, label));
+        if (auto time = parse_number<std::uint64_t>(copy.substr(copy.rfind('-') + 1)); is_copy && time)
+            copies.emplace_back(*time, file);
+    }
+    if (copies.size() <= KEPT)
+        return;
+    std::ranges::sort(copies);
+    copies.resize(copies.size() - KEPT);
+    for (const auto& [time, file] : copies)
+        if (std::error_code error; fs::remove(file, error), error)
+            log_warn(LOG, "[Pipeline] Could not prune old preserved output {}: {}", file, error.message());
 }
 
 void clean_abandoned_files(const fs::path& project_dir)

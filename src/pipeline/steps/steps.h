@@ -19,6 +19,8 @@ Result<> run_emotion_step(const StepContext& context);
 // srt/original.srt in the target language: srt/target.srt. Splits lines that a woman and a man share.
 Result<> run_translation_step(const StepContext& context);
 
+// The lines of a dub, spoken.
+Result<> run_tts_synthesis_step(const StepContext& context);
 // The rendered video of a dub, with its subtitles.
 Result<> run_video_merge_step(const StepContext& context);
 

@@ -1,0 +1,185 @@
+#include "pipeline/steps/speech_plan.h"
+
+#include <algorithm>
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "media/wav.h"
+#include "models/model_registry.h"
+#include "projects/project_facts.h"
+#include "settings/config.h"
+#include "speakers/gender_native.h"
+#include "speech/vad_analyzer.h"
+#include "subtitles/gender_split_map.h"
+#include "subtitles/srt.h"
+#include "voices/role_choice.h"
+#include "voices/voice_reference.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+constexpr double LEAST_SPEECH = 1; // seconds that a voice can be cloned from
+
+// ---- What is spoken ----
+
+// A remix is spoken as the user left its lines, however many there are.
+Result<> expect_whole_translation(const StepContext& context, const fs::path& chosen)
+{
+    fs::path original = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
+    if (!path_exists(original) || path_exists(gender_split_map_path(context.project_dir)) ||
+        project_type_of(context.project) == ProjectType::VideoDub)
+        return {};
+    Result<std::vector<SrtCue>> source = read_srt_file(original);
+    if (!source) {
+        log_warn(LOG, "[Pipeline] Failed to read original.srt, skipping count verification: {}",
+                 source.error());
+        return {};
+    }
+    Result<std::vector<SrtCue>> target = read_srt_file(chosen);
+    if (!target) {
+        log_error(LOG, "[Pipeline] Failed to read target.srt: {}", target.error());
+        return coded_failure("ERR_SUBTITLE_PARSE", "Failed to parse translated subtitle file");
+    }
+    if (source->size() == target->size())
+        return {};
+    log_error(LOG, "[Pipeline] Subtitle count mismatch: original.srt={}, target.srt={}", source->size(),
+              target->size());
+    return coded_failure("ERR_SUBTITLE_PARSE",
+                         "Translated subtitle count does not match original. The translation step may be "
+                         "incomplete. Please retry the translation step.");
+}
+
+Result<fs::path> freeze_subtitles(const StepContext& context)
+{
+    fs::path chosen = resolve_with_legacy_path(context.project_dir, srt_dir, "target.srt");
+    if (!path_exists(chosen))
+        chosen = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
+    if (!path_exists(chosen)) {
+        log_error(LOG, "[Pipeline] No subtitle file found (tried target.srt and original.srt)");
+        return coded_failure("ERR_FILE_NOT_FOUND", "Missing subtitle file (target.srt or original.srt)");
+    }
+    log_info(LOG, "[Pipeline] Subtitles to speak: {}", chosen);
+    TRY(expect_whole_translation(context, chosen));
+    if (context.stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+
+    fs::path snapshot = srt_dir(context.project_dir) / "target.srt.tts_snapshot";
+    if (auto copied = copy_file_atomic(chosen, snapshot); !copied) {
+        log_warn(LOG, "[Pipeline] Failed to create SRT snapshot, falling back to original target.srt");
+        return chosen;
+    }
+    return snapshot;
+}
+
+// ---- Whose voice ----
+
+bool may_clone_across_languages()
+{
+    Json value = get_config_value("voice_clone_cross_language");
+    if (value.is_string()) {
+        std::string text = to_lower(value.get<std::string>());
+        return text == "true" || text == "1" || text == "yes";
+    }
+    return value.is_null() || (value.is_boolean() && value == true) ||
+           (value.is_number_integer() && value != 0);
+}
+
+std::string film_gender(const StepContext& context)
+{
+    fs::path voices = voice_dir(context.project_dir) / "vocals.wav";
+    if (!path_exists(voices))
+        voices = voice_dir(context.project_dir) / "original.wav";
+    Result<GenderEstimate> heard = detect_file_gender(voices, context.stop);
+    if (!heard)
+        log_warn(LOG, "[Pipeline] Gender detection failed: {}, will pick any voice", heard.error());
+    return std::string(gender_text(heard ? heard->gender : Gender::Unknown));
+}
+
+std::optional<fs::path> builtin_voice(const StepContext& context, const SpeechPlan& plan)
+{
+    Json settings = context.project;
+    settings["voice_clone_mode"] = 0;
+    if (member_or(settings, "target_role", "").empty()) {
+        std::string gender = plan.crosses_languages ? film_gender(context) : "unknown";
+        if (auto role = choose_builtin_role(base_language(plan.language), gender, {})) {
+            log_info(LOG, "[Pipeline] Auto-selected built-in role: {} (gender={})", *role, gender);
+            settings["target_role"] = *role;
+        }
+    }
+    return ensure_role_audio(context.project_dir, settings, shared_s3_client(), context.stop);
+}
+
+// Without music and silence, which an engine would imitate too.
+fs::path only_speech(const StepContext& context, const fs::path& reference)
+{
+    if (!ensure_model("silero-vad", context.stop)) {
+        log_warn(LOG, "[Pipeline] Failed to download Silero VAD model, using original reference");
+        return reference;
+    }
+    fs::path speech = voice_dir(context.project_dir) / "clone_ref_vad.wav";
+    Result<double> seconds = extract_speech_wav(
+        reference, speech, model_folder(*find_model("silero-vad")) / "silero_vad.onnx", context.stop);
+    if (seconds && *seconds >= LEAST_SPEECH) {
+        log_info(LOG, "[Pipeline] Clone reference speech extracted with Silero VAD: {:.1f}s → {:.1f}s",
+                 wav_duration_secs(reference).value_or(0), *seconds);
+        return speech;
+    }
+    log_warn(LOG, "[Pipeline] Silero VAD: {}, using original reference",
+             seconds ? fmt::format("extracted speech too short ({:.1f}s)", *seconds) : seconds.error());
+    std::error_code ignored;
+    fs::remove(speech, ignored);
+    return reference;
+}
+
+void choose_project_voice(const StepContext& context, SpeechPlan& plan)
+{
+    plan.voice_mode = member_or(context.project, "voice_clone_mode", 1);
+    if (plan.clones() && plan.crosses_languages && !may_clone_across_languages()) {
+        log_warn(LOG,
+                 "[Pipeline] Cross-language voice cloning disabled by config "
+                 "(voice_clone_cross_language=false). Falling back to a built-in target-language voice.");
+        context.show_message("pipeline.tts_synthesis.builtin_voice");
+        plan.voice_mode = 0;
+    } else if (plan.clones() && plan.crosses_languages) {
+        context.show_message("pipeline.tts_synthesis.voice_clone");
+    }
+    if (!plan.clones()) {
+        plan.reference = builtin_voice(context, plan);
+        return;
+    }
+    plan.reference = resolve_reference_audio(context.project_dir, context.project);
+    if (plan.reference)
+        plan.reference = only_speech(context, *plan.reference);
+}
+
+// ---- Which engine ----
+
+std::string wanted_quality(const Json& project)
+{
+    std::string quality = member_or(project, "tts_model", "");
+    if (quality.empty())
+        quality = get_config_string("tts_model");
+    return quality.empty() ? "fast" : quality;
+}
+
+}
+
+Result<SpeechPlan> plan_speech(const StepContext& context)
+{
+    SpeechPlan plan;
+    plan.subtitles = TRY(freeze_subtitles(context));
+    std::string spoken = base_language(spoken_language(context.project));
+    plan.language = target_language(context.project);
+    plan.crosses_languages =
+        !spoken.empty() && !plan.language.empty() && spoken != base_language(plan.language);
+    if (plan.language.empty())
+        plan.language = "en";
+    choose_project_voice(context, plan);
+
+    std::string quality = wanted_quality(context.project);
+    plan.route = &choose_speech_route(quality, plan.language);
+    log_info(LOG, "[Pipeline] TTS quality: {} (asked for: {})", plan.route->tier, quality);
+    return plan;
+}

@@ -1,0 +1,22 @@
+// What a dub is spoken with: decided once, before anybody speaks.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "pipeline/step_context.h"
+#include "voices/routing.h"
+
+struct SpeechPlan {
+    fs::path subtitles;       // as they are spoken: a copy that no edit reaches
+    std::string language;     // that is spoken
+    const SpeechRoute* route; // the engine; its tier may be lower than what the project asks for
+    bool crosses_languages = false;
+    int voice_mode = 1;                // 1: the film's own voices; else built-in ones
+    std::optional<fs::path> reference; // the one voice for all who have none of their own
+
+    bool clones() const { return voice_mode == 1; }
+};
+
+Result<SpeechPlan> plan_speech(const StepContext& context);

@@ -1,0 +1,232 @@
+#include "pipeline/steps/synthesize_speakers.h"
+
+#include <algorithm>
+
+#include "account/auth.h"
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "media/wav.h"
+#include "pipeline/voice_groups.h"
+#include "projects/project_facts.h"
+#include "speakers/line_speakers.h"
+#include "subtitles/gender_split_map.h"
+#include "voices/clip_mix.h"
+#include "voices/clip_timing.h"
+#include "voices/professional.h"
+#include "voices/role_choice.h"
+#include "voices/tts_platform.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+// How engines say that a file was read and nothing of it could be spoken.
+constexpr std::string_view NOTHING_SPOKEN = "No audio clips were generated: ";
+
+// ---- Who speaks what ----
+
+std::vector<std::string> speakers_of(const StepContext& context, const SpeechPlan& plan,
+                                     const SpeakerAnalysis& analysis, const std::vector<SrtCue>& cues)
+{
+    // Lines that the user brought from elsewhere are no longer those that the speakers were found for.
+    auto original = read_srt_file(resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt"));
+    if (original && original->size() != cues.size())
+        return assign_temporal_speakers(cues, analysis.turns);
+
+    std::vector<std::string> speakers;
+    for (const CueOrigin& origin : read_cue_origins(context.project_dir, cues.size())) {
+        std::string speaker = origin.speaker.value_or(analysis.speaker_of(origin.line));
+        speakers.emplace_back(plan.clones() ? without_gender(speaker) : speaker); // a clone has its own
+    }
+    return speakers;
+}
+
+// Listens to the film's voices; the sound is loaded once.
+GenderEar ear_for(const StepContext& context)
+{
+    fs::path audio = voice_dir(context.project_dir) / "vocals.wav";
+    if (!path_exists(audio))
+        audio = voice_dir(context.project_dir) / "original.wav";
+    auto loaded = std::make_shared<std::optional<Result<GenderAudio>>>();
+    return [=, stop = context.stop](std::span<const SrtCue> cues) -> Result<std::vector<Gender>> {
+        if (!*loaded)
+            *loaded = load_gender_audio(audio, stop);
+        if (!**loaded)
+            return std::unexpected((*loaded)->error());
+        std::vector<SoundSpan> spans;
+        for (const SrtCue& cue : cues)
+            spans.push_back({std::chrono::duration<double>(cue.start).count(),
+                             std::chrono::duration<double>(cue.end).count()});
+        std::vector<Gender> genders;
+        for (const GenderEstimate& estimate : detect_gender_per_segment(***loaded, spans))
+            genders.push_back(estimate.gender);
+        return genders;
+    };
+}
+
+Result<std::vector<VoiceGroup>> find_groups(const StepContext& context, const SpeechPlan& plan,
+                                            const SpeakerAnalysis& analysis)
+{
+    Result<std::vector<SrtCue>> cues = read_srt_file(plan.subtitles);
+    if (!cues)
+        return failure("Failed to parse subtitles: {}", cues.error());
+    std::vector<VoiceGroup> groups = group_by_speaker(*cues, speakers_of(context, plan, analysis, *cues));
+    if (plan.crosses_languages && !plan.clones())
+        groups = separate_genders(std::move(groups), ear_for(context));
+    for (const VoiceGroup& group : groups)
+        log_info(LOG, "[Pipeline] Speaker {} has {} lines", group.speaker, group.cues.size());
+    return groups;
+}
+
+// ---- Speaking ----
+
+// One speaker's lines in a file of their own, numbered from 1, and the folder that gets their clips.
+struct SpeakerFiles {
+    fs::path subtitles, clips;
+};
+
+Result<SpeakerFiles> write_lines(const StepContext& context, const VoiceGroup& group, const std::string& name)
+{
+    SpeakerFiles files{srt_dir(context.project_dir) / fmt::format("target_speaker_{}.srt", name),
+                       voice_dir(context.project_dir) / "clips" / name};
+    std::error_code error;
+    fs::create_directories(files.clips, error);
+    if (error)
+        return failure("Failed to create speaker clips directory: {}", error.message());
+    std::vector<SrtCue> lines = group.cues;
+    for (std::size_t i = 0; i < lines.size(); ++i)
+        lines[i].index = static_cast<int>(i) + 1;
+    if (auto written = write_srt_file(files.subtitles, lines); !written)
+        return failure("Failed to write temporary subtitle: {}", written.error());
+    return files;
+}
+
+Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPlan& plan,
+                                      const SpeakerFiles& files, const ChosenVoice& voice,
+                                      const SynthesisProgress& progress)
+{
+    if (!plan.route->engine) {
+        std::optional<std::string> token = load_auth_token();
+        if (!token)
+            return coded_failure("ERR_AUTH_REQUIRED",
+                                 "Professional TTS requires an account — choose a local voice instead");
+        std::vector<SrtCue> lines = TRY(read_srt_file(files.subtitles));
+        CloudVoice cloud{*token, is_cloud_voice_value(voice.voice) ? voice.voice : "", voice.reference};
+        ProfessionalClips spoken = TRY(professional_cue_loop(
+            cloud, {.cues = lines, .clip_folder = files.clips, .progress = progress, .stop = context.stop}));
+        return std::move(spoken.dropped);
+    }
+    SynthesisOutcome outcome = TRY(route_and_synthesize({.tts_model = std::string(plan.route->tier),
+                                                         .synthesis = {.subtitles = files.subtitles,
+                                                                       .output = files.clips / "track.wav",
+                                                                       .reference = voice.reference,
+                                                                       .clip_folder = files.clips,
+                                                                       .language = plan.language,
+                                                                       .progress = progress,
+                                                                       .stop = context.stop}}));
+    return std::move(outcome.dropped_cues);
+}
+
+std::vector<DroppedCue> all_lines(const VoiceGroup& group, const ErrorText& reason)
+{
+    std::vector<DroppedCue> dropped;
+    for (std::size_t i = 0; i < group.cues.size(); ++i)
+        dropped.push_back({static_cast<int>(i) + 1, reason});
+    return dropped;
+}
+
+// ---- One track ----
+
+// What the group's lines became: clips for the track, and rows for the editor under the lines' own places.
+void collect_clips(const VoiceGroup& group, const fs::path& folder, std::vector<SpeakerClip>& clips,
+                   Json& rows, std::vector<DroppedCue>& dropped)
+{
+    Json timings = read_json_file(folder / "clips_metadata.json").value_or(Json::object());
+    for (std::size_t i = 0; i < group.cues.size(); ++i) {
+        const SrtCue& cue = group.cues[i];
+        int number = static_cast<int>(i) + 1;
+        fs::path file = clip_path(folder, number);
+        if (!path_exists(file))
+            continue;
+        if (auto wav = WavReader::open(file); !wav || wav->frames_present() < wav->frames()) {
+            dropped.push_back({cue.index, wav ? "the clip ends too early" : wav.error()});
+            continue;
+        }
+        auto whole = std::chrono::floor<std::chrono::seconds>(cue.start);
+        double start = static_cast<double>(whole.count()) +
+                       static_cast<double>(std::chrono::nanoseconds(cue.start - whole).count()) / 1e9;
+        clips.push_back({file, start, group.speaker});
+        if (auto row = timings.find(std::to_string(number)); row != timings.end())
+            rows[std::to_string(cue.index)] = *row;
+    }
+}
+
+Result<> lay_on_track(const StepContext& context, std::vector<SpeakerClip> clips,
+                      std::span<const DroppedCue> dropped)
+{
+    level_speakers(clips);
+    std::ranges::stable_sort(clips, {}, &SpeakerClip::start);
+    auto merged = merge_clips_with_timing(clips, voice_dir(context.project_dir) / "target.wav");
+    if (merged)
+        return {};
+    std::string lost = dropped.empty() ? "" : fmt::format(" ({})", summarize_unvoiced_cues(dropped));
+    return failure("Failed to concat multi-speaker audio: {}{}", merged.error(), lost);
+}
+
+}
+
+Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, const SpeechPlan& plan,
+                                                    const SpeakerAnalysis& analysis, VoiceFinder finder)
+{
+    std::vector<VoiceGroup> groups = TRY(find_groups(context, plan, analysis));
+    std::vector<std::string> labels;
+    for (const VoiceGroup& group : groups)
+        labels.push_back(group.speaker);
+    const std::vector<std::string> names = speaker_file_names(labels);
+    SpeakerVoices voices(context, plan, analysis, std::move(finder));
+    SynthesisProgress whole = [&](int percent, std::string_view) { context.report(percent); };
+
+    std::vector<DroppedCue> dropped;
+    std::vector<SpeakerClip> clips;
+    Json rows = Json::object();
+    for (std::size_t i = 0; i < groups.size(); ++i) {
+        const VoiceGroup& group = groups[i];
+        if (context.stop.stop_requested())
+            return std::unexpected(user_cancelled_error());
+        ChosenVoice voice = TRY(voices.choose(group.speaker, names[i]));
+        log_info(LOG, "[Pipeline] Synthesizing speaker {} with {} segments, voice: {}", group.speaker,
+                 group.cues.size(), voice.voice.empty() ? "the project's" : voice.voice);
+        SpeakerFiles files = TRY(write_lines(context, group, names[i]));
+        auto lost = speak(context, plan, files, voice,
+                          speaker_progress(whole, static_cast<int>(i), static_cast<int>(groups.size())));
+        if (context.stop.stop_requested())
+            return std::unexpected(user_cancelled_error());
+        if (!lost && lost.error().starts_with(NOTHING_SPOKEN))
+            lost = all_lines(group, lost.error()); // one "Hm." must not cost the whole film
+        if (!lost)
+            return failure("Speaker {} synthesis failed: {}", group.speaker, lost.error());
+        for (DroppedCue& cue : *lost)
+            if (cue.index >= 1 && cue.index <= static_cast<int>(group.cues.size()))
+                cue.index = group.cues[static_cast<std::size_t>(cue.index) - 1].index;
+        if (!lost->empty())
+            log_warn(LOG, "[Pipeline] Speaker {} dubbing has holes: {}", group.speaker,
+                     summarize_unvoiced_cues(*lost));
+        dropped.insert(dropped.end(), lost->begin(), lost->end());
+        collect_clips(group, files.clips, clips, rows, dropped);
+    }
+    voices.store();
+    TRY(lay_on_track(context, std::move(clips), dropped));
+
+    // The clips were only for the track.
+    std::error_code ignored;
+    fs::path folder = voice_dir(context.project_dir) / "clips";
+    for (const std::string& name : names) {
+        fs::remove_all(folder / name, ignored);
+        for (const char* ending : {".srt", "_adjusted.srt"})
+            fs::remove(srt_dir(context.project_dir) / fmt::format("target_speaker_{}{}", name, ending),
+                       ignored);
+    }
+    if (auto written = write_file_atomic(folder / "clips_metadata.json", pretty_json_text(rows)); !written)
+        log_warn(LOG, "[Pipeline] Failed to write merged clips_metadata.json: {}", written.error());
+    return dropped;
+}

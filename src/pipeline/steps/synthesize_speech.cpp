@@ -1,0 +1,197 @@
+// The dub's voices: target.srt becomes voice/target.wav.
+#include <cmath>
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/time.h"
+#include "media/audio.h"
+#include "media/wav.h"
+#include "models/model_registry.h"
+#include "pipeline/flow.h"
+#include "pipeline/project_files.h"
+#include "pipeline/steps/steps.h"
+#include "pipeline/steps/synthesize_speakers.h"
+#include "projects/project_facts.h"
+#include "speech/vad_analyzer.h"
+#include "voices/tts_platform.h"
+#include "voices/voice_onsets.h"
+
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
+constexpr double TARGET_LUFS = -16;
+
+fs::path track_of(const StepContext& context)
+{
+    return voice_dir(context.project_dir) / "target.wav";
+}
+
+// ---- One voice ----
+
+// When each line's voice began in the film, so that the new one begins there too.
+std::optional<fs::path> find_onsets(const StepContext& context, const SpeechPlan& plan)
+{
+    fs::path vocals = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
+    if (!path_exists(vocals)) {
+        log_warn(LOG, "[Pipeline] VAD: vocals.wav does not exist, skipping VAD");
+        return {};
+    }
+    fs::path onsets = voice_dir(context.project_dir) / "vad_offsets.json";
+    if (auto found = analyze_voice_onsets(vocals, plan.subtitles, onsets, context.stop); !found) {
+        log_warn(LOG, "[Pipeline] VAD analysis failed, not using voice alignment: {}", found.error());
+        return {};
+    }
+    return onsets;
+}
+
+Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context, const SpeechPlan& plan)
+{
+    std::optional<fs::path> onsets = find_onsets(context, plan);
+    SynthesisOutcome outcome = TRY(route_and_synthesize(
+        {.tts_model = std::string(plan.route->tier),
+         .synthesis = {.subtitles = plan.subtitles,
+                       .output = track_of(context),
+                       .reference = plan.reference,
+                       .clip_folder = voice_dir(context.project_dir) / "clips",
+                       .onsets_file = onsets,
+                       .language = plan.language,
+                       .progress = [&](int percent, std::string_view) { context.report(percent); },
+                       .stop = context.stop}}));
+    if (!outcome.dropped_cues.empty())
+        log_warn(LOG, "[Pipeline] Dubbing has holes: {}", summarize_unvoiced_cues(outcome.dropped_cues));
+    return std::move(outcome.dropped_cues);
+}
+
+// ---- The track's level ----
+
+// Replaces the track by what `change` makes of it. Whatever fails, the film keeps the track that it has.
+void change_track(const StepContext& context, const char* what, const char* name,
+                  const std::function<Result<>(const fs::path& input, const fs::path& output)>& change)
+{
+    fs::path track = track_of(context), changed = voice_dir(context.project_dir) / name;
+    Result<> done = change(track, changed);
+    const char* label = done ? "unpublished" : "rejected";
+    if (done)
+        done = rename_into_place(changed, track);
+    if (done) {
+        log_info(LOG, "[Pipeline] {} complete", what);
+        return;
+    }
+    std::string kept = "ffmpeg produced no file to inspect";
+    if (path_exists(changed)) {
+        kept = fmt::format("what there is of it is preserved at {}", move_aside(changed, label).string());
+        prune_preserved_outputs(voice_dir(context.project_dir), name);
+    }
+    log_error(LOG, "[Pipeline] {} failed: {} - the video keeps the level that it has, and {}", what,
+              done.error(), kept);
+}
+
+void finish_track(const StepContext& context)
+{
+    if (context.project.value("loudness_normalize", Json()) == false)
+        log_info(LOG, "[Pipeline] Loudness normalization disabled, keeping TTS output at its natural level");
+    else
+        change_track(context, "TTS loudness normalization", "target_normalized.wav",
+                     [&](const fs::path& input, const fs::path& output) {
+                         return normalize_loudness(input, output, TARGET_LUFS, context.stop);
+                     });
+    if (int percent = member_or(context.project, "volume_adjustment", 0); percent != 0)
+        change_track(context, "Volume adjustment", "target_volume_adj.wav",
+                     [&](const fs::path& input, const fs::path& output) {
+                         return adjust_wav_volume(input, percent, output, context.stop);
+                     });
+}
+
+// ---- How it was made ----
+
+JsonRecord rounded(std::optional<double> seconds)
+{
+    return seconds ? JsonRecord(std::round(*seconds * 100) / 100) : JsonRecord(nullptr);
+}
+
+void write_manifest(const StepContext& context, const SpeechPlan& plan, std::span<const DroppedCue> dropped,
+                    std::optional<double> length_before)
+{
+    std::string model = plan.route->models.empty() ? "" : std::string(plan.route->models.front());
+    bool normalizes = context.project.value("loudness_normalize", Json()) != false;
+    JsonRecord lost = JsonRecord::array();
+    for (const DroppedCue& cue : dropped)
+        lost.push_back(to_json(cue));
+    JsonRecord record{
+        {"backend", plan.route->tier == "quality" ? "qwen3-onnx" : "onnx-fp32"},
+        {"created_at", local_rfc3339_text()},
+        {"dropped_cues", std::move(lost)},
+        {"durations",
+         {{"target_final", rounded(wav_duration_secs(track_of(context)))},
+          {"target_pre_normalize", rounded(length_before)}}},
+        {"model", model},
+        {"model_dir", (get_models_dir() / model).string()},
+        {"multi_speaker", has_several_speakers(context.project)},
+        {"post_processing",
+         {{"loudness_normalize", normalizes},
+          {"loudness_normalize_lufs", normalizes ? JsonRecord(TARGET_LUFS) : JsonRecord(nullptr)},
+          {"volume_adjustment", member_or(context.project, "volume_adjustment", 0)}}},
+        {"quality", plan.route->tier},
+        {"reference_audio", plan.reference ? JsonRecord(plan.reference->string()) : JsonRecord(nullptr)},
+        {"vad_offsets_applied",
+         !read_voice_onsets(voice_dir(context.project_dir) / "vad_offsets.json").empty()},
+        {"voice_clone_mode", plan.voice_mode},
+    };
+    fs::path file = voice_dir(context.project_dir) / "tts_run.json";
+    if (auto written = write_file_atomic(file, pretty_json_text(record)); !written)
+        log_warn(LOG, "[Pipeline] Failed to write TTS run manifest: {}", written.error());
+    else
+        log_info(LOG, "[Pipeline] Wrote TTS run manifest: {}", file);
+}
+
+// Nothing when the speakers are not known, so that one voice has to do.
+std::optional<SpeakerAnalysis> find_speakers(const StepContext& context)
+{
+    if (!has_several_speakers(context.project))
+        return {};
+    Result<std::optional<SpeakerAnalysis>> analysis = load_speaker_analysis(context.project_dir);
+    if (analysis && *analysis)
+        return *std::move(analysis);
+    if (analysis) {
+        log_warn(LOG, "[Pipeline] Multi-speaker enabled but speakers.json not found, falling back to single "
+                      "voice");
+        return {};
+    }
+    log_error(LOG,
+              "[Pipeline] Failed to load speaker analysis ({}), moving it aside to {}: every speaker in this "
+              "project will be dubbed with one voice",
+              analysis.error(), move_aside(speaker_analysis_path(context.project_dir)));
+    return {};
+}
+
+}
+
+Result<> run_tts_synthesis_step(const StepContext& context)
+{
+    log_info(LOG, "[Pipeline] TTS synthesis started");
+    // Nothing of an earlier dub may be taken for this one's.
+    clean_step_outputs(*find_step(flow_of(project_type_of(context.project)), context.step),
+                       context.project_dir, context.project);
+    std::error_code error;
+    fs::create_directories(voice_dir(context.project_dir) / "clips", error);
+    if (error)
+        return failure("Failed to create clips directory: {}", error.message());
+
+    SpeechPlan plan = TRY(plan_speech(context));
+    context.show_message("pipeline.model.tts");
+    TRY(ensure_speech_models(*plan.route, context.stop));
+    context.show_message("pipeline.tts_synthesis.running");
+
+    std::optional<SpeakerAnalysis> speakers = find_speakers(context);
+    std::vector<DroppedCue> dropped =
+        TRY(speakers ? synthesize_speakers(context, plan, *speakers) : synthesize_one_voice(context, plan));
+    if (has_several_speakers(context.project) && !speakers)
+        return {}; // a makeshift stays as it is
+    std::optional<double> length = wav_duration_secs(track_of(context));
+    finish_track(context);
+    if (context.stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    write_manifest(context, plan, dropped, length);
+    return {};
+}

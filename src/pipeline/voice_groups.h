@@ -1,0 +1,32 @@
+// The lines of a dub, by the voice that speaks them.
+#pragma once
+
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "speakers/gender_native.h"
+#include "subtitles/srt.h"
+
+struct VoiceGroup {
+    std::string speaker;
+    std::vector<SrtCue> cues; // by their start; none without text
+};
+
+inline constexpr std::string_view UNKNOWN_SPEAKER = "UNKNOWN";
+
+// `speakers`: one label for each cue; an empty one is UNKNOWN_SPEAKER. Who speaks first comes first, so that
+// voices are given out alike at each run.
+std::vector<VoiceGroup> group_by_speaker(std::span<const SrtCue> cues, std::span<const std::string> speakers);
+
+// A built-in voice has one gender. Speakers who were heard with two become two groups, "SPEAKER_00__MALE__"
+// and "SPEAKER_00__FEMALE__"; lines that the translation did not split join the parts that it made. `listen`
+// gives one gender for each cue; when it fails, a group stays as it is.
+using GenderEar = std::function<Result<std::vector<Gender>>(std::span<const SrtCue> cues)>;
+std::vector<VoiceGroup> separate_genders(std::vector<VoiceGroup> groups, const GenderEar& listen);
+
+// Of the labels made there and by the translation; unknown for real speakers.
+Gender gender_of_label(std::string_view speaker);
+std::string_view without_gender(std::string_view speaker); // "SPEAKER_00"

@@ -1,0 +1,108 @@
+#include "media/wav.h"
+#include "pipeline/steps/steps.h"
+#include "run_fixture.h"
+#include "settings/config.h"
+#include "speakers/speaker.h"
+#include "subtitles/srt.h"
+#include "voices/moss_model.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Two people, told apart by the pitch of their voices, which the tiny engine imitates.
+struct Dub {
+    RunFixture project;
+    fs::path voice = project.folder / "voice", srt = project.folder / "srt";
+
+    explicit Dub(const Json& settings)
+        : project([&] {
+              Json data{{"project_type", 1}, {"target_language", "fr"}, {"original_lang", "en"}};
+              data.update(settings);
+              return data;
+          }())
+    {
+        ::setenv("LUMASTRA_MODEL_HUB_URL", "http://127.0.0.1:9", 1);
+        ::setenv("LUMASTRA_MODEL_HUB_MIRROR_URL", "http://127.0.0.1:9", 1);
+        make_moss_model(app_data_dir() / "models");
+        fs::create_directories(app_data_dir() / "models/silero-vad");
+        fs::copy_file(SILERO, app_data_dir() / "models/silero-vad/silero_vad.onnx",
+                      fs::copy_options::overwrite_existing);
+        fs::create_directories(voice);
+        fs::create_directories(srt);
+        ffmpeg({"-f", "lavfi", "-i", "sine=200:d=4:r=44100", "-f", "lavfi", "-i", "sine=400:d=8:r=44100",
+                "-filter_complex", "[0][1]concat=n=2:v=0:a=1,volume=3", (voice / "vocals.wav").string()});
+        write_lines("original.srt", {"Good day", "How are you", "Fine"});
+        write_lines("target.srt", {"Bonjour", "Comment allez vous", "Bien"});
+        SpeakerAnalysis analysis;
+        analysis.turns = {{0, 4, "SPEAKER_00"}, {4, 12, "SPEAKER_01"}};
+        analysis.segment_speakers = {{"1", "SPEAKER_00"}, {"2", "SPEAKER_01"}, {"3", "SPEAKER_01"}};
+        save_speaker_analysis(project.folder, analysis).value();
+    }
+
+    void write_lines(const char* name, const std::vector<std::string>& texts)
+    {
+        std::vector<SrtCue> cues;
+        for (const std::string& text : texts) {
+            int index = static_cast<int>(cues.size()) + 1;
+            cues.push_back(
+                {.index = index, .start = (index - 1) * 4s, .end = index * 4s - 500ms, .text = text});
+        }
+        write_srt_file(srt / name, cues).value();
+    }
+
+    Result<> run(std::stop_token stop = {})
+    {
+        return run_tts_synthesis_step(project.context("tts_synthesis", stop));
+    }
+
+    // Of the speech in the quarter second from there; 0 for silence.
+    double pitch(double from)
+    {
+        WavReader wav = WavReader::open(voice / "target.wav").value();
+        std::uint32_t rate = wav.format().sample_rate;
+        auto samples = wav.read_mono(static_cast<std::uint64_t>(from * rate), rate / 4).value();
+        int rises = 0;
+        for (std::size_t i = 1; i < samples.size(); ++i)
+            rises += samples[i - 1] < 0 && samples[i] >= 0 && samples[i] - samples[i - 1] > 1e-3;
+        return rises * 4;
+    }
+    Json manifest() { return read_json_file(voice / "tts_run.json").value(); }
+};
+
+}
+
+TEST_CASE("Each speaker's lines are spoken with their own voice, where they belong")
+{
+    Dub dub(Json{{"enable_multi_speaker", true}});
+    dub.run().value();
+    CHECK(dub.pitch(0.3) == doctest::Approx(200).epsilon(0.15));
+    CHECK(dub.pitch(4.3) == doctest::Approx(400).epsilon(0.15));
+    CHECK(dub.pitch(8.1) == doctest::Approx(400).epsilon(0.15));
+    CHECK(dub.pitch(3.6) == 0);
+    CHECK(dub.manifest()["multi_speaker"] == true);
+    CHECK(dub.manifest()["dropped_cues"].empty());
+    CHECK(read_json_file(dub.voice / "clips/clips_metadata.json")->size() == 3);
+    CHECK(folder_entries(dub.srt).size() == 4); // nothing of the work stays beside the subtitles
+
+    std::stop_source stop;
+    stop.request_stop();
+    CHECK(dub.run(stop.get_token()).error().contains("user cancelled"));
+}
+
+TEST_CASE("One voice speaks all lines")
+{
+    Dub dub(Json{{"volume_adjustment", -50}, {"loudness_normalize", false}});
+    dub.run().value();
+    CHECK(dub.pitch(0.3) == doctest::Approx(dub.pitch(4.3)).epsilon(0.05));
+    CHECK(dub.manifest()["post_processing"]["volume_adjustment"] == -50);
+    CHECK(dub.manifest()["vad_offsets_applied"] == true);
+    CHECK(fs::exists(dub.srt / "target_adjusted.srt.tts_snapshot"));
+
+    dub.write_lines("target.srt", {"Bonjour"});
+    CHECK(dub.run().error().starts_with("[ERR_SUBTITLE_PARSE]"));
+    // In a remix the lines are what the user made of them.
+    dub.project.set({{"project_type", 4}, {"enable_multi_speaker", true}});
+    dub.run().value();
+    CHECK(dub.pitch(0.3) == doctest::Approx(200).epsilon(0.15));
+}
