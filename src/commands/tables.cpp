@@ -12,6 +12,7 @@ std::vector<Command> all_commands()
              project_commands,
              pipeline_commands,
              record_commands,
+             subtitle_commands,
          })
         for (Command& row : table())
             all.push_back(std::move(row));

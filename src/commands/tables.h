@@ -13,5 +13,6 @@ std::vector<Command> account_commands();
 std::vector<Command> project_commands();
 std::vector<Command> pipeline_commands();
 std::vector<Command> record_commands();
+std::vector<Command> subtitle_commands();
 
 std::vector<Command> all_commands();

@@ -209,8 +209,11 @@ private:
                 return failed(ErrorKind::Passing);
             }
             std::string status = member_or(*data, "status", "unknown");
-            if (auto result = read_result(*data); result && status == "done")
-                return *std::move(result);
+            if (status == "done") {
+                if (auto result = read_result(*data))
+                    return *std::move(result);
+                return failed();
+            }
             if (status == "error") {
                 log_error(m_kind.log, "{} Task failed: {}", m_kind.tag, member_or(*data, "message", ""));
                 return service_error(*data);

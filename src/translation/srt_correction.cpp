@@ -53,7 +53,7 @@ Result<CorrectedTexts> correct_subtitle_texts(const TranslationClient& client,
         std::size_t missing = 0;
         for (std::size_t place = first; place < first + batch.size(); ++place) {
             auto text = found.find(std::to_string(place - first + 1));
-            if (text == found.end()) {
+            if (text == found.end() || trim(text->second).empty()) {
                 missing += !trim(texts[place]).empty(); // a cue without text lacks nothing
                 continue;
             }

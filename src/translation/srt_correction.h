@@ -11,7 +11,7 @@
 
 struct CorrectedTexts {
     std::vector<std::string> texts; // one for each text given, in the same order
-    std::size_t fallback_count = 0; // how many of them got no correction and stayed as they were
+    std::size_t fallback_count = 0; // how many of those that say something stayed as they were
 };
 
 // `language` is a code. A service that fails leaves texts as they are; the only error is "cancelled".

@@ -193,7 +193,7 @@ Result<TranslatedTexts> translate_cue_texts(const TranslationClient& client,
     BatchedTranslation batches(client, texts, wishes, progress, stop, current);
     Result<> finished = batches.run();
     if (stop.stop_requested())
-        return failure("cancelled");
+        return failure(ErrorKind::Cancelled, "cancelled");
 
     TranslatedTexts translated;
     if (!finished)
@@ -214,14 +214,15 @@ Result<TranslatedTexts> translate_cue_texts(const TranslationClient& client,
 }
 
 Result<TranslatedTexts> translate_srt(const std::string& input, const std::string& output,
-                                      const std::string& source_language, const std::string& target_language)
+                                      const std::string& source_language, const std::string& target_language,
+                                      std::stop_token stop)
 {
     std::vector<SrtCue> cues = TRY(read_srt_file(input));
     std::vector<std::string> texts;
     for (const SrtCue& cue : cues)
         texts.push_back(cue.text);
-    TranslatedTexts translated =
-        TRY(translate_cue_texts(new_translation_client(), texts, {source_language, target_language}, {}, {}));
+    TranslatedTexts translated = TRY(
+        translate_cue_texts(new_translation_client(), texts, {source_language, target_language}, {}, stop));
     if (translated.error && translated.fallbacks.size() == texts.size())
         return std::unexpected(*translated.error);
     for (std::size_t line = 0; line < cues.size(); line++)

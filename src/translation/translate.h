@@ -44,4 +44,5 @@ Result<TranslatedTexts> translate_cue_texts(const TranslationClient& client,
 
 // A file of its own, which belongs to no project. The lines keep their times.
 Result<TranslatedTexts> translate_srt(const std::string& input, const std::string& output,
-                                      const std::string& source_language, const std::string& target_language);
+                                      const std::string& source_language, const std::string& target_language,
+                                      std::stop_token stop = {});

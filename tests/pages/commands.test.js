@@ -26,7 +26,6 @@ const STILL_TO_COME = new Set([
     "editor_preload_tts",
     "editor_release_tts",
     "editor_save_srt",
-    "translate_srt",
 ]);
 
 function readCommands() {

@@ -5,10 +5,11 @@
 
 #include <doctest/doctest.h>
 
+#include "account/signed_in.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "service/service.h"
 #include "service/wording.h"
-#include "support/temporary_folder.h"
 #include "translation/glossary_terms.h"
 
 using namespace std::chrono_literals;
@@ -213,7 +214,23 @@ TEST_CASE("Cancelling counts in every batch, also in the last one")
     auto translated =
         translate_cue_texts(signed_in(service), film_lines(210), TO_SPANISH, progress, stop.get_token());
     REQUIRE_FALSE(translated);
-    CHECK(translated.error() == "cancelled");
+    CHECK(translated.error().kind == ErrorKind::Cancelled);
+}
+
+TEST_CASE("A file of its own keeps its times; one of which nothing was translated is not written")
+{
+    FreshStart start;
+    fs::path input = start.home / "in.srt", output = start.home / "out.srt";
+    REQUIRE(
+        write_file(input, "7\n00:00:01,000 --> 00:00:02,000\nHello\n\n9\n00:00:03,000 --> 00:00:04,000\n\n"));
+    CHECK(translate_srt(input, output, "en", "es").error() == "[ERR_AUTH_REQUIRED] Authentication failed");
+    CHECK_FALSE(path_exists(output));
+
+    REQUIRE(save_auth_token(start.service.sign_in("ann@example.org"), "ann@example.org"));
+    REQUIRE(translate_srt(input, output, "en", "es"));
+    CHECK(read_file(output).value() == fmt::format("1\n00:00:01,000 --> 00:00:02,000\n{}\n\n2\n"
+                                                   "00:00:03,000 --> 00:00:04,000\n\n\n",
+                                                   stand_in_translation("Hello", "Spanish")));
 }
 
 TEST_CASE("Terms are found as they are written")

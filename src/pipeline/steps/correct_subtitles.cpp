@@ -57,7 +57,8 @@ Result<> correct_subtitles_step(const StepContext& context)
     CorrectedTexts corrected =
         TRY(correct_subtitle_texts(new_translation_client(), texts, language, progress, context.stop));
     // Without a file the next run tries again.
-    if (corrected.fallback_count == texts.size())
+    auto silent = static_cast<std::size_t>(std::ranges::count(texts, ""));
+    if (corrected.fallback_count > 0 && corrected.fallback_count + silent == texts.size())
         return coded_failure("ERR_CORRECTION_FAILED", "Subtitle correction failed");
 
     for (std::size_t i = 0; i < cues.size(); ++i)

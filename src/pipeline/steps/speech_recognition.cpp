@@ -11,6 +11,7 @@
 #include "speech/sensevoice_asr.h"
 #include "speech/subtitle_merger.h"
 #include "speech/whisper_native.h"
+#include "subtitles/gender_split_map.h"
 
 namespace {
 
@@ -131,6 +132,8 @@ AsrSettings resolve_asr_settings(const Json& project)
 Result<std::string> run_asr_step(const StepContext& context, const fs::path& audio, const fs::path& subtitles,
                                  const AsrSettings& settings, int start)
 {
+    std::error_code ignored;
+    fs::remove(gender_split_map_path(context.project_dir), ignored); // it tells of the earlier lines
     std::string language = TRY(Recognition(context, audio, subtitles, settings, start).run());
     merge_subtitles_after_asr(subtitles, language);
     return language;
