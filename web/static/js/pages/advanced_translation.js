@@ -82,13 +82,13 @@ async function renderAdvancedTranslation() {
     const tabs = Object.entries(TRANSLATION_AIDS).map(([id, { tab }]) => ({ id, label: t(tab) }));
     const { root } = showPage(
         html`
-        <div class="page list-detail-page">
-            ${Segmented.render({ items: tabs, activeId: shownAidTab, label: t("Advanced Translation") })}
-            <div class="list-detail">
-                <div class="card list-detail__list" id="aidList"></div>
-                <div class="card list-detail__detail" id="aidEditor"></div>
-            </div>
-        </div>`,
+            <div class="page list-detail-page">
+                ${Segmented.render({ items: tabs, activeId: shownAidTab, label: t("Advanced Translation") })}
+                <div class="list-detail">
+                    <div class="card list-detail__list" id="aidList"></div>
+                    <div class="card list-detail__detail" id="aidEditor"></div>
+                </div>
+            </div>`,
         { actions: AID_ACTIONS, onLeave: () => shownAid().save() },
     );
     Segmented.wire(root, { onPick: switchAidTab });

@@ -57,11 +57,11 @@ async function renderCustomVoice() {
     const newVoice = html`<a class="btn btn-primary btn-sm voice-section__tool" href="#/custom-voice/new">+ ${t("New Voice Role")}</a>`;
     const { root } = showPage(
         html`
-        <div class="page voices-page">
-            ${section("customVoices", "Custom Role", newVoice, false)}
-            ${section("systemVoices", "System Role", "", true)}
-            ${section("cloudVoices", "ByteDance Online Voices", "", true)}
-        </div>`,
+            <div class="page voices-page">
+                ${section("customVoices", "Custom Role", newVoice, false)}
+                ${section("systemVoices", "System Role", "", true)}
+                ${section("cloudVoices", "ByteDance Online Voices", "", true)}
+            </div>`,
         { actions: VOICE_ACTIONS },
     );
     voiceSection("cloudVoices").hidden = true; // until there are any

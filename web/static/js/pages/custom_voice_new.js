@@ -4,37 +4,37 @@ function renderCustomVoiceNew() {
     const browse = html`<button type="button" class="btn btn-secondary" data-action="browse">${t("Browse")}</button>`;
     showPage(
         html`
-        <div class="page new-voice-page">
-            <a class="back-link" href="#/custom-voice">${icon("chevronLeft", 16)}${t("Voice Roles")}</a>
-            <form class="card" id="newVoiceForm" data-action="create" novalidate>
-                ${textField({ id: "voiceName", label: t("Name"), placeholder: t("Role Name"), attributes: "required autofocus" })}
-                ${selectField({
-                    id: "voiceLanguage",
-                    label: t("Language"),
-                    choices: Object.entries(LANGUAGES).filter(([code]) => code in REFERENCE_TEXTS),
-                    attributes: html`data-action="language"`,
-                })}
-                ${textField({
-                    id: "voiceFile",
-                    label: t("Voice file"),
-                    placeholder: t("Please select a voice file"),
-                    attributes: "readonly",
-                    beside: browse,
-                    hint: "mp3, wav, m4a",
-                })}
-                ${radioField({
-                    name: "enabled",
-                    label: t("Status"),
-                    choices: translated([["1", "Enabled"], ["0", "Disabled"]]),
-                    value: "1",
-                })}
-                <button type="submit" class="btn btn-primary">${t("OK")}</button>
-            </form>
-            <section class="card">
-                <h2 class="card__title">${t("Please generate audio based on the reference text below")}</h2>
-                <p class="reading-passage selectable" id="readingPassage">${REFERENCE_TEXTS.en}</p>
-            </section>
-        </div>`,
+            <div class="page new-voice-page">
+                <a class="back-link" href="#/custom-voice">${icon("chevronLeft", 16)}${t("Voice Roles")}</a>
+                <form class="card" id="newVoiceForm" data-action="create" novalidate>
+                    ${textField({ id: "voiceName", label: t("Name"), placeholder: t("Role Name"), attributes: "required autofocus" })}
+                    ${selectField({
+                        id: "voiceLanguage",
+                        label: t("Language"),
+                        choices: Object.entries(LANGUAGES).filter(([code]) => code in REFERENCE_TEXTS),
+                        attributes: html`data-action="language"`,
+                    })}
+                    ${textField({
+                        id: "voiceFile",
+                        label: t("Voice file"),
+                        placeholder: t("Please select a voice file"),
+                        attributes: "readonly",
+                        beside: browse,
+                        hint: "mp3, wav, m4a",
+                    })}
+                    ${radioField({
+                        name: "enabled",
+                        label: t("Status"),
+                        choices: translated([["1", "Enabled"], ["0", "Disabled"]]),
+                        value: "1",
+                    })}
+                    <button type="submit" class="btn btn-primary">${t("OK")}</button>
+                </form>
+                <section class="card">
+                    <h2 class="card__title">${t("Please generate audio based on the reference text below")}</h2>
+                    <p class="reading-passage selectable" id="readingPassage">${REFERENCE_TEXTS.en}</p>
+                </section>
+            </div>`,
         {
             actions: {
                 browse: browseVoiceFile,

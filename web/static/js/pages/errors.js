@@ -18,20 +18,20 @@ async function renderErrors() {
     const categories = Object.entries(ERROR_CATEGORIES).map(([value, [label]]) => [value, label]);
     showPage(
         html`
-        <div class="page">
-            <h2 class="page-title page-header">${t("Error Logs Viewer")}</h2>
-            <form class="form-row form-group" id="errorFilters" data-action="filter">
-                <input class="form-input" name="user" value="${errorList.user}"
-                    placeholder="${t("Filter by user email")}" aria-label="${t("Filter by user email")}">
-                <select class="form-input" name="category" aria-label="${t("Type")}">
-                    ${optionList(translated([["", "All Types"], ...categories]), errorList.category)}
-                </select>
-                <button type="submit" class="btn btn-primary">${t("Filter")}</button>
-                <button type="button" class="btn btn-secondary" data-action="clear">${t("Clear")}</button>
-            </form>
-            <div id="errorList">${t("Loading...")}</div>
-            <div class="pager" id="errorPages"></div>
-        </div>`,
+            <div class="page">
+                <h2 class="page-title page-header">${t("Error Logs Viewer")}</h2>
+                <form class="form-row form-group" id="errorFilters" data-action="filter">
+                    <input class="form-input" name="user" value="${errorList.user}"
+                        placeholder="${t("Filter by user email")}" aria-label="${t("Filter by user email")}">
+                    <select class="form-input" name="category" aria-label="${t("Type")}">
+                        ${optionList(translated([["", "All Types"], ...categories]), errorList.category)}
+                    </select>
+                    <button type="submit" class="btn btn-primary">${t("Filter")}</button>
+                    <button type="button" class="btn btn-secondary" data-action="clear">${t("Clear")}</button>
+                </form>
+                <div id="errorList">${t("Loading...")}</div>
+                <div class="pager" id="errorPages"></div>
+            </div>`,
         {
             actions: {
                 filter: filterErrors,

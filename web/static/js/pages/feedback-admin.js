@@ -37,20 +37,20 @@ async function renderFeedbackAdmin() {
     });
     const { root } = showPage(
         html`
-        <div class="page" id="feedbackAdmin">
-            <div class="page-header">
-                <h2 class="page-title">${t("Feedback Management")}</h2>
-                <button type="button" class="btn btn-secondary" data-action="refresh">${ICONS.refresh}${t("Refresh")}</button>
-            </div>
-            <div class="feedback-counts">${counts}</div>
-            <div class="feedback-filters">
-                ${filters}
-                <input class="form-input" type="search" id="searchInput" placeholder="${t("Search titles...")}"
-                    aria-label="${t("Search titles...")}">
-            </div>
-            <div id="feedbackList"></div>
-            <div class="pager" id="feedbackPages"></div>
-        </div>`,
+            <div class="page" id="feedbackAdmin">
+                <div class="page-header">
+                    <h2 class="page-title">${t("Feedback Management")}</h2>
+                    <button type="button" class="btn btn-secondary" data-action="refresh">${ICONS.refresh}${t("Refresh")}</button>
+                </div>
+                <div class="feedback-counts">${counts}</div>
+                <div class="feedback-filters">
+                    ${filters}
+                    <input class="form-input" type="search" id="searchInput" placeholder="${t("Search titles...")}"
+                        aria-label="${t("Search titles...")}">
+                </div>
+                <div id="feedbackList"></div>
+                <div class="pager" id="feedbackPages"></div>
+            </div>`,
         {
             actions: {
                 refresh: refreshFeedbackList,

@@ -4,33 +4,33 @@ function renderLogin() {
     host.invoke("report_login_page_view").catch(() => {});
     showAccountPage(
         html`
-        <h2 class="page-title">${t("Welcome back")}</h2>
-        <form id="loginForm" data-action="login" novalidate>
-            ${textField({
-                id: "login-email",
-                label: t("Email"),
-                errorId: "loginEmailError",
-                attributes: html`type="email" autocomplete="username" autofocus`,
-                placeholder: "name@example.com",
-            })}
-            ${passwordField({
-                id: "login-password",
-                label: t("Password"),
-                errorId: "loginError",
-                attributes: html`autocomplete="current-password"`,
-                placeholder: t("Enter your password"),
-            })}
-            <button type="submit" class="btn btn-primary btn-lg" id="loginBtn">${t("Login")}</button>
-        </form>
-        <p class="login-or">${t("or")}</p>
-        <button type="button" class="btn btn-outline btn-lg" id="oauth-google" data-action="oauth" data-provider="google">
-            ${t("Continue with Google")}
-        </button>
-        <button type="button" class="btn btn-outline btn-lg" id="oauth-facebook" data-action="oauth" data-provider="facebook"
-            hidden>${t("Continue with Facebook")}</button>
-        <p class="login-forgot"><button type="button" class="link" data-action="forgot">${t("Forgot Password?")}</button></p>
-        <p>${t("No account?")} <a class="link" href="#/register">${t("Register")}</a></p>
-        <p><a class="link" href="#/">← ${t("Continue without an account")}</a></p>`,
+            <h2 class="page-title">${t("Welcome back")}</h2>
+            <form id="loginForm" data-action="login" novalidate>
+                ${textField({
+                    id: "login-email",
+                    label: t("Email"),
+                    errorId: "loginEmailError",
+                    attributes: html`type="email" autocomplete="username" autofocus`,
+                    placeholder: "name@example.com",
+                })}
+                ${passwordField({
+                    id: "login-password",
+                    label: t("Password"),
+                    errorId: "loginError",
+                    attributes: html`autocomplete="current-password"`,
+                    placeholder: t("Enter your password"),
+                })}
+                <button type="submit" class="btn btn-primary btn-lg" id="loginBtn">${t("Login")}</button>
+            </form>
+            <p class="login-or">${t("or")}</p>
+            <button type="button" class="btn btn-outline btn-lg" id="oauth-google" data-action="oauth" data-provider="google">
+                ${t("Continue with Google")}
+            </button>
+            <button type="button" class="btn btn-outline btn-lg" id="oauth-facebook" data-action="oauth" data-provider="facebook"
+                hidden>${t("Continue with Facebook")}</button>
+            <p class="login-forgot"><button type="button" class="link" data-action="forgot">${t("Forgot Password?")}</button></p>
+            <p>${t("No account?")} <a class="link" href="#/register">${t("Register")}</a></p>
+            <p><a class="link" href="#/">← ${t("Continue without an account")}</a></p>`,
         {
             login: handleLogin,
             forgot: openForgotPasswordModal,

@@ -8,31 +8,31 @@ function showNewProjectForm() {
     const type = shownProjectType || 2;
     const { root } = showPage(
         html`
-        <div class="page new-project-page">
-            <button type="button" class="back-link" data-action="back">${icon("chevronLeft", 16)}${t("Back")}</button>
-            <form class="card" id="newProjectForm" data-action="create">
-                ${textField({
-                    id: "projectName",
-                    label: t("Project name"),
-                    placeholder: t("Project name"),
-                    attributes: "required autofocus",
-                })}
-                ${textField({
-                    id: "sourcePathDisplay",
-                    label: t("Video File Path"),
-                    placeholder: t("Please select a video file"),
-                    attributes: html`readonly tabindex="-1"`,
-                    beside: html`
-                        <button type="button" class="btn btn-secondary" data-action="browse">${t("Browse")}</button>`,
-                    hint: "mp4, mkv, avi, mov",
-                    errorId: "sourcePathError",
-                })}
-                <input type="file" id="sourceFileInput" accept="${NEW_PROJECT_VIDEOS}" hidden>
-                ${ProjectConfigForm.buildFormHTML({ projectType: type, hidePostTranslationOptions: type === 1 })}
-                <p class="form-error form-group" id="createProjectAdvice" role="status"></p>
-                <button type="submit" class="btn btn-primary btn-lg" id="createProjectBtn">${t("New Project")}</button>
-            </form>
-        </div>`,
+            <div class="page new-project-page">
+                <button type="button" class="back-link" data-action="back">${icon("chevronLeft", 16)}${t("Back")}</button>
+                <form class="card" id="newProjectForm" data-action="create">
+                    ${textField({
+                        id: "projectName",
+                        label: t("Project name"),
+                        placeholder: t("Project name"),
+                        attributes: "required autofocus",
+                    })}
+                    ${textField({
+                        id: "sourcePathDisplay",
+                        label: t("Video File Path"),
+                        placeholder: t("Please select a video file"),
+                        attributes: html`readonly tabindex="-1"`,
+                        beside: html`
+                            <button type="button" class="btn btn-secondary" data-action="browse">${t("Browse")}</button>`,
+                        hint: "mp4, mkv, avi, mov",
+                        errorId: "sourcePathError",
+                    })}
+                    <input type="file" id="sourceFileInput" accept="${NEW_PROJECT_VIDEOS}" hidden>
+                    ${ProjectConfigForm.buildFormHTML({ projectType: type, hidePostTranslationOptions: type === 1 })}
+                    <p class="form-error form-group" id="createProjectAdvice" role="status"></p>
+                    <button type="submit" class="btn btn-primary btn-lg" id="createProjectBtn">${t("New Project")}</button>
+                </form>
+            </div>`,
         {
             actions: { back: () => router.dispatch(), browse: browseSourceVideo, create: handleCreateProject },
             onLanguage: drawNewProjectAnew,

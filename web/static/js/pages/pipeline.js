@@ -124,42 +124,42 @@ function setStepState(step, state, text, percent = step.percent) {
 function drawPipelinePage(project) {
     showPage(
         html`
-        <div class="pipeline-page">
-            <header class="work-bar">
-                <button type="button" class="btn btn-ghost" data-action="projects">
-                    ${icon("chevronLeft", 16)}<span data-i18n="Projects">${t("Projects")}</span>
-                </button>
-                <button type="button" class="btn btn-ghost btn-square-md" data-action="panel"
-                    aria-label="${t("Toggle Sidebar")}" title="${t("Toggle Sidebar")}">${ICONS.sidebarToggle}</button>
-                <button type="button" class="btn btn-danger" data-action="cancel" hidden
-                    data-i18n="Cancel Pipeline">${t("Cancel Pipeline")}</button>
-                <span class="work-bar__space"></span>
-                <button type="button" class="btn btn-secondary" data-action="editor" disabled
-                    data-i18n="Subtitle Editor">${t("Subtitle Editor")}</button>
-                <button type="button" class="btn btn-secondary" data-action="preview" disabled
-                    data-i18n="Video Preview">${t("Video Preview")}</button>
-                ${quickSettingsButton()}
-            </header>
-            <div class="pipeline-page__columns">
-                <aside id="pipelineParamsPanel" class="params-panel">${renderProjectParamsContent(project)}</aside>
-                <div class="pipeline-page__run">
-                    <section class="overall-progress">
-                        <h1 class="overall-progress__title" data-i18n="Overall Progress">${t("Overall Progress")}</h1>
-                        <span class="overall-progress__text" id="overallText">0%</span>
-                        <div class="overall-progress__bar" role="progressbar" aria-label="${t("Overall Progress")}"
-                            aria-valuemin="0" aria-valuemax="100">
-                            <div class="overall-progress__fill"></div>
+            <div class="pipeline-page">
+                <header class="work-bar">
+                    <button type="button" class="btn btn-ghost" data-action="projects">
+                        ${icon("chevronLeft", 16)}<span data-i18n="Projects">${t("Projects")}</span>
+                    </button>
+                    <button type="button" class="btn btn-ghost btn-square-md" data-action="panel"
+                        aria-label="${t("Toggle Sidebar")}" title="${t("Toggle Sidebar")}">${ICONS.sidebarToggle}</button>
+                    <button type="button" class="btn btn-danger" data-action="cancel" hidden
+                        data-i18n="Cancel Pipeline">${t("Cancel Pipeline")}</button>
+                    <span class="work-bar__space"></span>
+                    <button type="button" class="btn btn-secondary" data-action="editor" disabled
+                        data-i18n="Subtitle Editor">${t("Subtitle Editor")}</button>
+                    <button type="button" class="btn btn-secondary" data-action="preview" disabled
+                        data-i18n="Video Preview">${t("Video Preview")}</button>
+                    ${quickSettingsButton()}
+                </header>
+                <div class="pipeline-page__columns">
+                    <aside id="pipelineParamsPanel" class="params-panel">${renderProjectParamsContent(project)}</aside>
+                    <div class="pipeline-page__run">
+                        <section class="overall-progress">
+                            <h1 class="overall-progress__title" data-i18n="Overall Progress">${t("Overall Progress")}</h1>
+                            <span class="overall-progress__text" id="overallText">0%</span>
+                            <div class="overall-progress__bar" role="progressbar" aria-label="${t("Overall Progress")}"
+                                aria-valuemin="0" aria-valuemax="100">
+                                <div class="overall-progress__fill"></div>
+                            </div>
+                        </section>
+                        <div class="run-refusal" role="alert" hidden>
+                            <p></p>
+                            <button type="button" class="btn btn-primary btn-sm" data-action="start"
+                                data-i18n="Retry">${t("Retry")}</button>
                         </div>
-                    </section>
-                    <div class="run-refusal" role="alert" hidden>
-                        <p></p>
-                        <button type="button" class="btn btn-primary btn-sm" data-action="start"
-                            data-i18n="Retry">${t("Retry")}</button>
+                        <ol class="timeline"></ol>
                     </div>
-                    <ol class="timeline"></ol>
                 </div>
-            </div>
-        </div>`,
+            </div>`,
         {
             actions: {
                 projects: () => router.navigate((PROJECT_LISTS[pipelineRun.type] ?? PROJECT_LISTS[1]).path),

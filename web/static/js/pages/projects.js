@@ -22,14 +22,14 @@ async function renderProjects(projectType = 1) {
     const isBatch = projectType === 2 && /[?&]view=batch/.test(location.hash) && Boolean(window.renderBatchQueueContent);
     const { root } = showPage(
         html`
-        <div class="page projects-page">
-            ${projectType === 2 && window.renderBatchQueueContent ? projectViewBar(isBatch) : ""}
-            <div id="projectsContent">
-                <div class="projects-grid" role="region" aria-label="${t("Project list")}" aria-busy="true">
-                    ${Array(3).fill(html`<div class="skeleton project-skeleton"></div>`)}
+            <div class="page projects-page">
+                ${projectType === 2 && window.renderBatchQueueContent ? projectViewBar(isBatch) : ""}
+                <div id="projectsContent">
+                    <div class="projects-grid" role="region" aria-label="${t("Project list")}" aria-busy="true">
+                        ${Array(3).fill(html`<div class="skeleton project-skeleton"></div>`)}
+                    </div>
                 </div>
-            </div>
-        </div>`,
+            </div>`,
         { actions: PROJECT_ACTIONS, onLeave: clearProjectsRefreshInterval },
     );
     wireProjectCards(root);

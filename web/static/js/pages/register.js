@@ -3,36 +3,36 @@
 function renderRegister() {
     showAccountPage(
         html`
-        <h2 class="page-title">${t("Create Account")}</h2>
-        <form id="registerForm" data-action="register" novalidate>
-            ${textField({ id: "regNickname", label: t("Nickname"), attributes: html`maxlength="30" autocomplete="nickname" autofocus` })}
-            ${textField({
-                id: "regEmail",
-                label: t("Email"),
-                attributes: html`type="email" autocomplete="username"`,
-                placeholder: "name@example.com",
-            })}
-            ${passwordField({
-                id: "regPassword",
-                label: t("Password"),
-                placeholder: t(PASSWORD_HINT),
-                below: html`
-                    <div class="strength"><span id="strengthBar"></span></div>
-                    <p class="form-help">${t(PASSWORD_HINT)} <span id="strengthLabel"></span></p>`,
-            })}
-            ${passwordField({ id: "regPasswordConfirm", label: t("Confirm Password"), placeholder: t("Please re-enter your password") })}
-            ${textField({
-                id: "regCode",
-                label: t("Verification Code"),
-                attributes: html`maxlength="6" autocomplete="one-time-code"`,
-                placeholder: t("Please enter the verification code sent to your email"),
-                beside: html`<button type="button" class="btn btn-secondary" id="sendCodeBtn" data-action="sendCode">
-                    ${t("Send code")}</button>`,
-                below: html`<p class="form-help" id="codeHint" role="status"></p>`,
-            })}
-            <button type="submit" class="btn btn-primary btn-lg" id="regBtn">${t("Register")}</button>
-        </form>
-        <p>${t("Already have an account?")} <a class="link" href="#/login">${t("Login")}</a></p>`,
+            <h2 class="page-title">${t("Create Account")}</h2>
+            <form id="registerForm" data-action="register" novalidate>
+                ${textField({ id: "regNickname", label: t("Nickname"), attributes: html`maxlength="30" autocomplete="nickname" autofocus` })}
+                ${textField({
+                    id: "regEmail",
+                    label: t("Email"),
+                    attributes: html`type="email" autocomplete="username"`,
+                    placeholder: "name@example.com",
+                })}
+                ${passwordField({
+                    id: "regPassword",
+                    label: t("Password"),
+                    placeholder: t(PASSWORD_HINT),
+                    below: html`
+                        <div class="strength"><span id="strengthBar"></span></div>
+                        <p class="form-help">${t(PASSWORD_HINT)} <span id="strengthLabel"></span></p>`,
+                })}
+                ${passwordField({ id: "regPasswordConfirm", label: t("Confirm Password"), placeholder: t("Please re-enter your password") })}
+                ${textField({
+                    id: "regCode",
+                    label: t("Verification Code"),
+                    attributes: html`maxlength="6" autocomplete="one-time-code"`,
+                    placeholder: t("Please enter the verification code sent to your email"),
+                    beside: html`<button type="button" class="btn btn-secondary" id="sendCodeBtn" data-action="sendCode">
+                        ${t("Send code")}</button>`,
+                    below: html`<p class="form-help" id="codeHint" role="status"></p>`,
+                })}
+                <button type="submit" class="btn btn-primary btn-lg" id="regBtn">${t("Register")}</button>
+            </form>
+            <p>${t("Already have an account?")} <a class="link" href="#/login">${t("Login")}</a></p>`,
         { register: handleRegister, sendCode: handleSendCode },
         renderRegister,
     );

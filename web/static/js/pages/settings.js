@@ -18,29 +18,29 @@ async function renderSettings() {
     await whileOpen(loadSettingsData());
     const { root } = showPage(
         html`
-        <div class="page settings-page">
-            ${Segmented.render({
-                items: [
-                    { id: "general", label: t("General"), icon: ICONS.gear },
-                    { id: "account", label: t("Account"), icon: ICONS.lock },
-                ],
-                activeId: activeSettingsTab,
-                label: t("Settings"),
-            })}
-            <div data-panel="general">
-                ${appearanceSettings()}
-                ${languageSettings()}
-                ${privacySettings()}
-                ${storageSettings()}
-                ${experimentalSettings()}
-            </div>
-            <div data-panel="account">${api.token ? accountSettings() : signedOutSettings()}</div>
-            <footer class="settings-links">
-                <a class="link" href="#/about">${t("About")}</a>
-                <a class="link" href="#/privacy">${t("Privacy Policy")}</a>
-                <a class="link" href="#/terms">${t("Terms of Service")}</a>
-            </footer>
-        </div>`,
+            <div class="page settings-page">
+                ${Segmented.render({
+                    items: [
+                        { id: "general", label: t("General"), icon: ICONS.gear },
+                        { id: "account", label: t("Account"), icon: ICONS.lock },
+                    ],
+                    activeId: activeSettingsTab,
+                    label: t("Settings"),
+                })}
+                <div data-panel="general">
+                    ${appearanceSettings()}
+                    ${languageSettings()}
+                    ${privacySettings()}
+                    ${storageSettings()}
+                    ${experimentalSettings()}
+                </div>
+                <div data-panel="account">${api.token ? accountSettings() : signedOutSettings()}</div>
+                <footer class="settings-links">
+                    <a class="link" href="#/about">${t("About")}</a>
+                    <a class="link" href="#/privacy">${t("Privacy Policy")}</a>
+                    <a class="link" href="#/terms">${t("Terms of Service")}</a>
+                </footer>
+            </div>`,
         { actions: SETTINGS_ACTIONS },
     );
     Segmented.wire(root, { onPick: switchSettingsTab });
