@@ -18,6 +18,9 @@ async function openWithContent(t) {
     } });
     await app.invoke("update_project_fields", { projectId: id, fields: { status: 20, failed_step: "audio_extract" } });
     const entries = [{ source: "house", target: "Haus" }];
+    const voice = `${app.home}/me.mp3`;
+    execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "sine=d=3", voice]);
+    await app.invoke("create_custom_voice", { name: "Me", language: "en", sourceFile: voice, enabled: 1 });
     await app.invoke("create_glossary", { data: { name: "Words", source_lang: "en", target_lang: "de", entries } });
     await app.invoke("create_custom_instruction", { data: { name: "Polite", instruction: "Be kind" } });
     await app.invoke("report_error", { data: { error_message: "It broke", category: "voice" } });
@@ -33,6 +36,7 @@ async function open(app, path) {
         `return !router.isDrawing && ![...document.querySelectorAll(".skeleton")].some((shape) => shape.checkVisibility())`);
 }
 
+// And what opens on them.
 const DIALOGS = [
     'showConfirm("Sure?")',
     'showPrompt("A name?")',
@@ -44,6 +48,8 @@ const DIALOGS = [
     "openPasswordDialog()",
     "requireLogin()",
     "openFontDialog()",
+    "document.querySelector('.modal-overlay')?.remove(); api.setToken('t'); await renderSettings(); switchSettingsTab('account')",
+    "api.setToken(null); await renderCustomVoice(); for (const part of document.querySelectorAll('details')) part.open = true",
     "toast('Saved')",
     "toast('Not saved', 'error')",
     "QuickSettings.toggle(document.querySelector('#quickSettingsBtn'))",
