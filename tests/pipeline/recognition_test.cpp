@@ -1,9 +1,11 @@
 #include <cstdlib>
 
 #include "pipeline/steps/speech_recognition.h"
+#include "pipeline/steps/steps.h"
 #include "run_fixture.h"
 #include "settings/config.h"
 #include "speech/fixtures.h"
+#include "speech/sensevoice_asr.h"
 
 namespace {
 
@@ -61,6 +63,29 @@ TEST_CASE("The engine that fits the language hears the speech")
     fs::resize_file(model, 4'000'000);
     CHECK(recognition.run("en").error().starts_with("[ERR_MODEL_DOWNLOAD] Model download failed"));
     CHECK(fs::exists(model)); // it may yet load another day
+}
+
+TEST_CASE("A remix that is recognised anew forgets what was made of its old lines")
+{
+    make_models("zh");
+    RunFixture project(
+        Json{{"project_type", 4}, {"source_language", "zh"}, {"enable_emotion_recognition", true}});
+    const fs::path srt = project.folder / "srt", voice = project.folder / "voice";
+    fs::create_directories(srt);
+    fs::create_directories(voice);
+    CHECK(run_speech_recognition_step(project.context("subtitle_recognition")).error() ==
+          "[ERR_FILE_NOT_FOUND] Missing audio file");
+    REQUIRE(write_file(voice / "original.wav", "never read when there are voices alone"));
+    ffmpeg({"-i", SPEECH, "-t", "4", voice / "vocals.wav"});
+    for (const char* old : {"target.srt", "gender_split_map.json"})
+        REQUIRE(write_file(srt / old, "old"));
+
+    REQUIRE(run_speech_recognition_step(project.context("subtitle_recognition")));
+    CHECK(read_file(srt / "original.srt")->contains("月球"));
+    CHECK(!path_exists(srt / "target.srt"));
+    CHECK(!path_exists(srt / "gender_split_map.json"));
+    CHECK(project.record()["original_lang"] == "zh");
+    CHECK(project.hand_over.take<SenseVoiceOutput>()); // for the step that hears feelings
 }
 
 TEST_CASE("What recognition is told about a project")

@@ -11,6 +11,9 @@ Result<> run_vocals_separate_step(const StepContext& context);
 
 // Stores where on the picture the subtitles go.
 Result<> position_subtitles_step(const StepContext& context);
+
+// What is said, as srt/original.srt.
+Result<> run_speech_recognition_step(const StepContext& context);
 // Who speaks when, and which line: srt/speakers.json. Cuts the lines of srt/original.srt where another voice
 // goes on.
 Result<> run_speaker_diarize_step(const StepContext& context);
