@@ -89,6 +89,7 @@ TEST_CASE("A number of speakers that the user gives")
     CHECK(count_speakers(studio.analyse(scene, 2).value().turns) == 2);
     CHECK(count_speakers(studio.analyse(scene, 3).value().turns) == 3);
     CHECK(count_speakers(studio.analyse(scene, 20).value().turns) == 3); // there are no more
+    CHECK(count_speakers(studio.analyse(studio.play({Woman, Woman, Woman})).value().turns) == 1);
 }
 
 TEST_CASE("Films without speech, without sound, and what is no film")
