@@ -8,7 +8,7 @@
 
 #include "base/files.h"
 #include "base/process.h"
-#include "pipeline/subtitle_flow.h"
+#include "pipeline/run_flow.h"
 #include "projects/project.h"
 #include "speech/whisper_native.h"
 
@@ -45,7 +45,7 @@ fs::path process_project(const fs::path& film, int round)
                                         {"enable_srt_correction", false}})
                       .value();
     std::string id = record["id"];
-    run_flow(subtitle_flow(), id, {}, {}).value();
+    run_flow(flow_of(ProjectType::VideoSubtitle), id, {}, {}).value();
     return *project_dir_by_id(id);
 }
 

@@ -12,6 +12,11 @@ std::string format_time(const std::tm& parts, const char* pattern)
     return std::string(text, std::strftime(text, sizeof text, pattern, &parts));
 }
 
+std::int64_t nanoseconds_of(SystemTime time) // since its second began
+{
+    return std::chrono::nanoseconds(time - std::chrono::floor<std::chrono::seconds>(time)).count();
+}
+
 }
 
 std::string format_local_time(SystemTime time, const char* pattern)
@@ -32,10 +37,14 @@ std::string format_utc_time(SystemTime time, const char* pattern)
 
 std::string local_rfc3339_text(SystemTime time)
 {
-    auto fraction = time - std::chrono::floor<std::chrono::seconds>(time);
     std::string zone = format_local_time(time, "%z"); // "+0100"
-    return fmt::format("{}.{:09}{}:{}", format_local_time(time, "%Y-%m-%dT%H:%M:%S"),
-                       std::chrono::nanoseconds(fraction).count(), zone.substr(0, 3), zone.substr(3));
+    return fmt::format("{}.{:09}{}:{}", format_local_time(time, "%Y-%m-%dT%H:%M:%S"), nanoseconds_of(time),
+                       zone.substr(0, 3), zone.substr(3));
+}
+
+std::string utc_rfc3339_text(SystemTime time)
+{
+    return fmt::format("{}.{:09}+00:00", format_utc_time(time, "%Y-%m-%dT%H:%M:%S"), nanoseconds_of(time));
 }
 
 std::int64_t milliseconds_since_1970(SystemTime time)

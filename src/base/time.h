@@ -25,5 +25,8 @@ inline std::string utc_timestamp_text(SystemTime time = std::chrono::system_cloc
 // "2026-03-01T08:15:30.123456789+01:00"
 std::string local_rfc3339_text(SystemTime time = std::chrono::system_clock::now());
 
+// "2026-03-01T07:15:30.123456789+00:00"
+std::string utc_rfc3339_text(SystemTime time = std::chrono::system_clock::now());
+
 std::int64_t nanoseconds_since_1970();
 std::int64_t milliseconds_since_1970(SystemTime time = std::chrono::system_clock::now());

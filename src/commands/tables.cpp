@@ -11,6 +11,7 @@ std::vector<Command> all_commands()
              account_commands,
              project_commands,
              pipeline_commands,
+             batch_commands,
              record_commands,
              subtitle_commands,
          })

@@ -12,6 +12,7 @@ std::vector<Command> configuration_commands();
 std::vector<Command> account_commands();
 std::vector<Command> project_commands();
 std::vector<Command> pipeline_commands();
+std::vector<Command> batch_commands();
 std::vector<Command> record_commands();
 std::vector<Command> subtitle_commands();
 

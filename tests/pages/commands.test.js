@@ -11,13 +11,6 @@ const skip = !listing && "COMMAND_LIST is not set";
 
 // Commands whose subject is still to be built.
 const STILL_TO_COME = new Set([
-    "batch_cancel",
-    "batch_clear_finished",
-    "batch_enqueue",
-    "batch_get_queue",
-    "batch_remove_item",
-    "batch_retry_item",
-    "batch_start",
     "bytedance_preview",
     "bytedance_voices",
     "download_system_role_audio",

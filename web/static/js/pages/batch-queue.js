@@ -1,0 +1,247 @@
+// The queue of films that are translated one after another: a view of the quick translations' list.
+
+const BATCH_POLL_INTERVAL = 2000;
+
+let batchQueue = { items: [], running: false };
+let batchPolling = null; // ends the polling of the view that shows
+
+// Status of an item: label, look of its pill, what can be done with it.
+const BATCH_STATUS = {
+    pending: ["Pending", "status-pending", ["remove"]],
+    running: ["Running", "status-running", []],
+    completed: ["Completed", "status-completed", ["remove"]],
+    failed: ["Failed", "status-error", ["retry", "remove"]],
+    cancelled: ["Cancelled", "status-cancelled", ["retry", "remove"]],
+};
+
+function renderBatchQueueContent(containerId) {
+    const { root, signal } = currentPage;
+    const button = (action, look, text, sign, attributes = "") => html`
+        <button type="button" class="btn ${look}" data-action="queue-${action}" ${attributes}>
+            ${sign && icon(sign, 16)}${text}
+        </button>`;
+    fill(document.getElementById("projectToolbarActions"), [
+        button("add", "btn-primary", t("Add Files"), "plus"),
+        button("start", "btn-primary", t("Start"), "play", "disabled"),
+        button("cancel", "btn-danger", t("Cancel All"), "x", "hidden"),
+        button("clear", "btn-ghost", t("Clear Finished"), null, "hidden"),
+    ]);
+    fill(document.getElementById(containerId), html`
+        <div class="projects-grid" id="batchQueueGrid" role="region" aria-label="${t("Batch Queue")}" aria-busy="true">
+            <p class="empty-state projects-grid__row">${icon("clipboard", 32)}${t("Loading...")}</p>
+        </div>`);
+    onActions(root, BATCH_ACTIONS, signal);
+    root.addEventListener("keydown", (event) => {
+        if (event.key === "Enter" && event.target.matches("[data-action=queue-open]")) event.target.click();
+    }, { signal });
+    host.listen("batch_queue_complete", ({ payload }) => tellQueueEnd(payload), signal);
+    pollBatchQueue();
+}
+
+function tellQueueEnd({ completed, failed }) {
+    const text = `${t("Queue completed")}: ${completed} ${t("Completed")}, ${failed} ${t("Failed")}`;
+    toast(text, failed > 0 ? "warning" : "success", 5000);
+    loadBatchQueue();
+}
+
+// --- Looking at it while it works ---
+
+async function pollBatchQueue() {
+    _batchStopPolling();
+    const polling = new AbortController();
+    batchPolling = polling;
+    currentPage.signal.addEventListener("abort", () => polling.abort());
+    repeatUntil(polling.signal, BATCH_POLL_INTERVAL, loadBatchQueue);
+    await loadBatchQueue();
+}
+
+function _batchStopPolling() {
+    batchPolling?.abort();
+    batchPolling = null;
+}
+
+async function loadBatchQueue() {
+    const polling = batchPolling;
+    try {
+        const queue = await api.get("/batch/queue");
+        if (polling !== batchPolling || !document.getElementById("batchQueueGrid")) return;
+        batchQueue = { ...queue, items: Array.isArray(queue.items) ? queue.items : [] };
+        drawBatchQueue();
+        if (!batchQueue.running && !hasBatchItem("pending")) _batchStopPolling();
+    } catch (error) {
+        console.warn("[BatchQueue] Failed to load:", error);
+    }
+}
+
+function hasBatchItem(...statuses) {
+    return batchQueue.items.some(({ status }) => statuses.includes(status));
+}
+
+// --- Drawing ---
+
+function drawBatchQueue() {
+    const button = (action) => document.querySelector(`[data-action=queue-${action}]`);
+    button("start").hidden = batchQueue.running;
+    button("start").disabled = !hasBatchItem("pending");
+    button("cancel").hidden = !batchQueue.running;
+    button("clear").hidden = !hasBatchItem("completed", "failed", "cancelled");
+
+    const grid = document.getElementById("batchQueueGrid");
+    grid.setAttribute("aria-busy", "false");
+    if (batchQueue.items.length === 0) {
+        fill(grid, html`
+            <div class="empty-state projects-grid__row">
+                ${icon("clipboard", 32)}
+                <p>${t("Batch Queue Empty")}</p>
+                <p class="text-muted">${t("Add videos to queue")}</p>
+            </div>`);
+        return;
+    }
+    // Only what changed is drawn anew: whoever is on a card with the keyboard stays there.
+    const cards = new Map([...grid.querySelectorAll(".project-card")].map((card) => [card.dataset.id, card]));
+    const drawn = batchQueue.items.map((item) => {
+        const markup = String(batchCard(item));
+        const old = cards.get(item.id);
+        if (old?.batchMarkup === markup) return old;
+        const fresh = document.createElement("template");
+        fill(fresh, trustedMarkup(markup.trim()));
+        const card = fresh.content.firstElementChild;
+        card.batchMarkup = markup;
+        return card;
+    });
+    const shown = [...grid.children];
+    if (drawn.length !== shown.length || drawn.some((card, place) => card !== shown[place])) {
+        const focused = document.activeElement?.closest?.(".project-card")?.dataset.id;
+        grid.replaceChildren(...drawn);
+        if (focused && document.activeElement === document.body) drawn.find(({ dataset }) => dataset.id === focused)?.focus();
+    }
+}
+
+function batchCard(item) {
+    const [label, look, actions] = BATCH_STATUS[item.status] ?? [item.status, "status-pending", []];
+    const name = item.source_file?.split(/[/\\]/).pop() || t("Untitled");
+    const buttons = {
+        retry: ["Retry", "refresh", ""],
+        remove: ["Remove", "trash", "btn-ghost--danger"],
+    };
+    return html`
+        <article class="project-card" data-id="${item.id}" data-status="${item.status}" tabindex="0"
+            ${item.project_id && html`data-action="queue-open" data-project-id="${item.project_id}"`}>
+            <div class="project-card__thumbnail">
+                ${icon("video", 32)}
+                <span class="project-card__type-badge project-card__type-badge--quick">${t("Quick Translation")}</span>
+            </div>
+            <h3 class="project-card__title truncate" title="${item.source_file}">${name}</h3>
+            ${item.status === "running" && batchProgress(item.progress_pct ?? 0)}
+            ${item.status === "failed" && item.error_message && html`
+                <p class="project-card__error text-error" title="${displayError(item.error_message)}">
+                    ${displayError(item.error_message)}
+                </p>`}
+            <footer class="project-card__footer">
+                <span class="status-pill ${look}">${t(label)}</span>
+                ${actions.map((action) => {
+                    const [text, sign, classes] = buttons[action];
+                    return html`
+                        <button type="button" class="btn btn-ghost btn-square-sm ${classes}"
+                            data-action="queue-${action}" aria-label="${t(text)}" title="${t(text)}">
+                            ${icon(sign, 16)}
+                        </button>`;
+                })}
+            </footer>
+        </article>`;
+}
+
+function batchProgress(percent) {
+    return html`
+        <div class="project-card__progress">
+            <div class="progress-bar progress-bar--sm" role="progressbar" aria-label="${t("Project progress")}"
+                aria-valuemin="0" aria-valuemax="100" aria-valuenow="${percent}">
+                <div class="progress-bar__fill" style="width: ${percent}%"></div>
+            </div>
+            <span class="text-brand">${percent}%</span>
+        </div>`;
+}
+
+// --- What can be done with it ---
+
+const batchItemIdOf = (element) => element.closest(".project-card").dataset.id;
+
+const BATCH_ACTIONS = {
+    "queue-add": addBatchFiles,
+    "queue-open": (card) => router.navigate(`/preview/${card.dataset.projectId}?from=batch`),
+    "queue-start": () =>
+        changeBatchQueue(() => api.post("/batch/start"), t("Failed to start"), () => toast(t("Starting queue"), "success")),
+    "queue-cancel": async () => {
+        if (!(await showConfirm(t("Confirm cancel all")))) return;
+        await changeBatchQueue(() => api.post("/batch/cancel"), t("Failed to cancel"), () => toast(t("Queue cancelled"), "info"));
+    },
+    "queue-clear": () => changeBatchQueue(() => api.post("/batch/clear"), t("Failed to clear")),
+    "queue-retry": (button) =>
+        changeBatchQueue(() => api.post(`/batch/items/${batchItemIdOf(button)}/retry`), t("Failed to retry")),
+    "queue-remove": async (button) => {
+        const id = batchItemIdOf(button);
+        if (!(await showConfirm(t("Confirm remove")))) return;
+        await changeBatchQueue(() => api.delete(`/batch/items/${id}`), t("Failed to remove"));
+    },
+};
+
+async function changeBatchQueue(change, failure, onDone) {
+    try {
+        await change();
+        onDone?.();
+    } catch (error) {
+        toast(displayError(error, failure), "error");
+    }
+    if (document.getElementById("batchQueueGrid")) await pollBatchQueue();
+}
+
+// --- Adding films, all with the same settings ---
+
+async function addBatchFiles() {
+    let files;
+    try {
+        files = await host.invoke("browse_multiple_videos");
+    } catch (error) {
+        toast(displayError(error, t("Failed to open file dialog")), "error");
+        return;
+    }
+    if (files?.length > 0) showBatchConfiguration(files);
+}
+
+function showBatchConfiguration(files) {
+    const form = ProjectConfigForm;
+    const dialog = createModal({
+        title: t("Batch Configuration"),
+        size: "large",
+        body: html`
+            <form id="batchConfiguration" data-action="enqueue">
+                <p class="form-help">${files.length} ${t("videos selected")}</p>
+                ${form.buildFormHTML({ idPrefix: "batch-", projectType: 2 })}
+            </form>`,
+        footer: html`
+            <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
+            <button type="submit" class="btn btn-primary" form="batchConfiguration">${t("Add to Queue")}</button>`,
+        onClose: () => form.cleanup(),
+    });
+    const submit = dialog.footer.querySelector("[type=submit]");
+    onActions(dialog.modal, {
+        enqueue: async () => {
+            const config = form.collectConfig();
+            form.autoSaveCIPresetIfNeeded();
+            submit.disabled = true;
+            submit.textContent = t("Adding...");
+            try {
+                await api.post("/batch/enqueue", { files, config });
+                dialog.close();
+                toast(t("Added to queue"), "success");
+                if (document.getElementById("batchQueueGrid")) pollBatchQueue();
+            } catch (error) {
+                toast(displayError(error, t("Failed to add")), "error");
+                submit.disabled = false;
+                submit.textContent = t("Add to Queue");
+            }
+        },
+    });
+    form.initForm();
+    FieldTooltip.attach(dialog.modal);
+}
