@@ -22,8 +22,7 @@ bool probe_cublas()
 {
     if (!cuda_driver_available())
         return false;
-    if (auto folder = cuda_lib_dir())
-        preload_cuda_libraries(*folder);
+    preload_cuda_libraries(cuda_lib_dir());
     for (const char* library : {"libcublas.so.13", "libcublas.so.12"}) {
         Result<void*> loaded = load_library(library);
         if (loaded)

@@ -20,23 +20,29 @@ constexpr const char* LOAD_LOG = "lumastra_lib::services::onnx_util";
 
 constexpr const char* DRIVER = "libcuda.so.1";
 
-// The names under which the object storage keeps the libraries. A deployment that offers them enters their
-// sums here.
-constexpr NativeLibrary CUDA_RUNTIME_DLLS[] = {
-    {"cudart64_13.dll", ""},
-    {"cublasLt64_13.dll", ""},
-    {"cublas64_13.dll", ""},
-    {"nvrtc-builtins64_131.dll", ""},
-    {"nvrtc64_130_0.dll", ""},
-    {"cudnn64_9.dll", ""},
-    {"cudnn_graph64_9.dll", ""},
-    {"cudnn_ops64_9.dll", ""},
-    {"cudnn_heuristic64_9.dll", ""},
-    {"cudnn_adv64_9.dll", ""},
-    {"cudnn_cnn64_9.dll", ""},
-    {"cudnn_engines_precompiled64_9.dll", ""},
-    {"cudnn_engines_runtime_compiled64_9.dll", ""},
+// The object storage keeps them under these names. A deployment that offers them enters their sums here.
+constexpr NativeLibrary CUDA_RUNTIME[] = {
+    {"libcudart.so.13", ""},
+    {"libcublasLt.so.13", ""},
+    {"libcublas.so.13", ""},
+    {"libcurand.so.10", ""},
+    {"libnvrtc-builtins.so.13.1", ""},
+    {"libnvrtc.so.13", ""},
+    {"libcudnn.so.9", ""},
+    {"libcudnn_graph.so.9", ""},
+    {"libcudnn_ops.so.9", ""},
+    {"libcudnn_heuristic.so.9", ""},
+    {"libcudnn_adv.so.9", ""},
+    {"libcudnn_cnn.so.9", ""},
+    {"libcudnn_engines_precompiled.so.9", ""},
+    {"libcudnn_engines_runtime_compiled.so.9", ""},
 };
+
+// The system's libnvrtc brings builtins of its own version along.
+bool system_has(std::string_view library)
+{
+    return load_library(library.starts_with("libnvrtc-builtins") ? "libnvrtc.so.13" : library).has_value();
+}
 
 bool is_file(const fs::path& path)
 {
@@ -88,7 +94,7 @@ Result<> fetch_library(const S3Client& client, const fs::path& folder, const Nat
 
 std::span<const NativeLibrary> cuda_runtime_libraries()
 {
-    return CUDA_RUNTIME_DLLS;
+    return CUDA_RUNTIME;
 }
 
 bool cuda_driver_available()
@@ -106,11 +112,12 @@ std::optional<fs::path> cuda_lib_dir()
     return *home / "lumastra/lib";
 }
 
-std::vector<std::string_view> missing_cuda_libraries(const fs::path& folder)
+std::vector<std::string_view> missing_cuda_libraries(const std::optional<fs::path>& folder,
+                                                     std::span<const NativeLibrary> libraries)
 {
     std::vector<std::string_view> missing;
-    for (const NativeLibrary& library : CUDA_RUNTIME_DLLS)
-        if (!is_file(folder / library.file))
+    for (const NativeLibrary& library : libraries)
+        if (!(folder && is_file(*folder / library.file)) && !system_has(library.file))
             missing.push_back(library.file);
     return missing;
 }
@@ -123,16 +130,21 @@ Result<void*> load_library(const fs::path& library)
     return failure("{}", ::dlerror());
 }
 
-void preload_cuda_libraries(const fs::path& folder, std::span<const NativeLibrary> libraries)
+void preload_cuda_libraries(const std::optional<fs::path>& folder, std::span<const NativeLibrary> libraries)
 {
     static std::atomic<bool> complete = false;
     if (complete)
         return;
     bool all_loaded = true;
     for (const NativeLibrary& library : libraries) {
-        fs::path path = folder / library.file;
+        if (system_has(library.file)) {
+            log_info(LOAD_LOG, "[CUDA] Preloaded {} of the system", library.file);
+            continue;
+        }
+        fs::path path = folder.value_or("") / library.file;
         if (!is_file(path)) {
-            log_debug(LOAD_LOG, "[CUDA] {} not present in {}, skipping", library.file, folder.string());
+            log_debug(LOAD_LOG, "[CUDA] {} not present in {}, skipping", library.file,
+                      folder ? folder->string() : "~/lumastra/lib");
             all_loaded = false;
             continue;
         }
@@ -157,23 +169,25 @@ void setup_cuda_runtime(std::stop_token stop)
         return;
     }
     fs::path folder = *home / "lumastra/lib";
-    if (missing_cuda_libraries(folder).empty()) {
-        log_info(SETUP_LOG, "[NativeLib] CUDA 13 / cuDNN 9 runtime already present in {}", folder.string());
-        return;
-    }
     if (!cuda_driver_available()) {
         log_info(SETUP_LOG, "[NativeLib] No NVIDIA CUDA driver; skipping CUDA runtime download.");
         return;
     }
-    fetch_cuda_libraries(shared_s3_client(), folder, CUDA_RUNTIME_DLLS, stop);
+    if (missing_cuda_libraries(folder).empty()) {
+        log_info(SETUP_LOG, "[NativeLib] CUDA 13 / cuDNN 9 runtime already present in {} or in the system",
+                 folder.string());
+        return;
+    }
+    fetch_cuda_libraries(shared_s3_client(), folder, CUDA_RUNTIME, stop);
 }
 
 void fetch_cuda_libraries(const S3Client& client, const fs::path& folder,
                           std::span<const NativeLibrary> libraries, std::stop_token stop)
 {
     std::vector<NativeLibrary> missing;
-    std::ranges::copy_if(libraries, std::back_inserter(missing),
-                         [&](const NativeLibrary& library) { return !is_file(folder / library.file); });
+    std::ranges::copy_if(libraries, std::back_inserter(missing), [&](const NativeLibrary& library) {
+        return !missing_cuda_libraries(folder, {&library, 1}).empty();
+    });
     auto names = missing | std::views::transform(&NativeLibrary::file);
     log_info(SETUP_LOG, "[NativeLib] CUDA runtime incomplete (missing {}); attempting download from S3...",
              fmt::join(names, ", "));

@@ -29,10 +29,13 @@ bool cuda_driver_available();
 // <home>/lumastra/lib, when that is a folder.
 std::optional<std::filesystem::path> cuda_lib_dir();
 
-std::vector<std::string_view> missing_cuda_libraries(const std::filesystem::path& folder);
+// What neither the folder nor the system has.
+std::vector<std::string_view>
+missing_cuda_libraries(const std::optional<std::filesystem::path>& folder,
+                       std::span<const NativeLibrary> libraries = cuda_runtime_libraries());
 
-// Loads what the folder holds of the runtime and keeps it loaded. Only logs.
-void preload_cuda_libraries(const std::filesystem::path& folder,
+// Loads the system's own libraries and, where it has none, the folder's; keeps them loaded. Only logs.
+void preload_cuda_libraries(const std::optional<std::filesystem::path>& folder,
                             std::span<const NativeLibrary> libraries = cuda_runtime_libraries());
 
 // A library by its path, or by its bare name where the system finds it. The handle is dlopen's.

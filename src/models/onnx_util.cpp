@@ -2,12 +2,10 @@
 
 #include <algorithm>
 
-#include <cpu_provider_factory.h>
-#include <onnxruntime_cxx_api.h>
-
 #include "base/log.h"
 #include "base/text.h"
 #include "models/native_lib_setup.h"
+#include "models/onnx_runtime.h"
 
 namespace {
 
@@ -35,18 +33,6 @@ ONNXTensorElementDataType runtime_type(TensorType type)
     const auto* found =
         std::ranges::find(TYPES, type, &std::pair<ONNXTensorElementDataType, TensorType>::second);
     return found == std::end(TYPES) ? ONNX_TENSOR_ELEMENT_DATA_TYPE_UNDEFINED : found->first;
-}
-
-void log_runtime(void*, OrtLoggingLevel, const char*, const char*, const char*, const char* message)
-{
-    log_warn(LOG, "[ONNX] {}", message);
-}
-
-// Never destroyed: a task may still run a model while the program ends.
-Ort::Env& runtime()
-{
-    static auto* environment = new Ort::Env(ORT_LOGGING_LEVEL_ERROR, "lumastra", log_runtime, nullptr);
-    return *environment;
 }
 
 // The runtime has no code of its own for want of memory, only these words.
@@ -157,6 +143,7 @@ Result<> attempt(const char* prefix, Step step)
 
 Result<Ort::SessionOptions> session_options(int threads)
 {
+    onnx_runtime(); // chooses the copy that makes the options
     Ort::SessionOptions options{nullptr};
     TRY(attempt("Failed to create session builder: ", [&] { options = Ort::SessionOptions(); }));
     TRY(attempt("Failed to set intra threads: ", [&] { options.SetIntraOpNumThreads(threads); }));
@@ -168,7 +155,7 @@ Result<std::unique_ptr<InferenceSession>> load_model(const std::filesystem::path
                                                      const Ort::SessionOptions& options)
 {
     try {
-        return std::make_unique<OnnxSession>(Ort::Session(runtime(), model.c_str(), options));
+        return std::make_unique<OnnxSession>(Ort::Session(onnx_runtime(), model.c_str(), options));
     } catch (const Ort::Exception& error) {
         return failure(failure_kind(error, ErrorKind::UnusableModel), "{}", error.what());
     }
@@ -185,10 +172,10 @@ std::optional<std::string> why_not_cuda(const std::optional<std::filesystem::pat
 {
     if (!cuda_driver_available())
         return fmt::format("No NVIDIA CUDA driver; loading {} with CPU.", model);
-    if (folder && missing_cuda_libraries(*folder).empty())
+    if (missing_cuda_libraries(folder).empty())
         return {};
     return fmt::format(
-        "CUDA 13 runtime still downloading (missing DLLs in {}); loading {} with CPU this run. Will "
+        "CUDA 13 runtime still downloading (missing libraries in {}); loading {} with CPU this run. Will "
         "retry CUDA on the next run.",
         folder ? folder->string() : "~/lumastra/lib", model);
 }
@@ -200,9 +187,8 @@ Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesyst
 {
     log_info(LOG, "[{} CPU] Loading {} (CPU only, arena={})", label, file_name(model), arena == Arena::On);
     Ort::SessionOptions options = TRY(session_options(threads));
-    TRY(attempt("Failed to configure CPU EP: ", [&] {
-        Ort::ThrowOnError(OrtSessionOptionsAppendExecutionProvider_CPU(options, arena == Arena::On));
-    }));
+    TRY(attempt("Failed to configure CPU EP: ",
+                [&] { arena == Arena::On ? options.EnableCpuMemArena() : options.DisableCpuMemArena(); }));
     auto session = load_model(model, options);
     if (!session)
         return failure("Failed to load ONNX model {}: {}", model.string(), session.error());
@@ -219,10 +205,10 @@ Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesys
         log_info(LOG, "[{} CUDA] {}", label, *reason);
         return use_cpu();
     }
-    preload_cuda_libraries(*libraries);
+    preload_cuda_libraries(libraries);
 
     Ort::SessionOptions options = TRY(session_options(threads));
-    Result<> enabled = attempt("", [&] { options.AppendExecutionProvider_CUDA({}); });
+    Result<> enabled = use_cuda(options);
     auto session = load_model(model, options);
     if (!enabled) {
         log_warn(LOG, "[{} CUDA] Failed to enable CUDA EP: {}. Falling back to CPU.", label, enabled.error());
