@@ -5,7 +5,8 @@
 
 #include "base/files.h"
 #include "base/log.h"
-#include "models/native_lib_setup.h"
+#include "diagnostics/program_facts.h"
+#include "models/onnx_util.h"
 #include "settings/config.h"
 
 namespace {
@@ -18,26 +19,20 @@ constexpr const char* COPIED_SETTINGS[] = {
     "video_download_path", "whisper_model",
 };
 
-bool probe_cublas()
+bool probe_cuda()
 {
-    if (!cuda_driver_available())
-        return false;
-    preload_cuda_libraries(cuda_lib_dir());
-    for (const char* library : {"libcublas.so.13", "libcublas.so.12"}) {
-        Result<void*> loaded = load_library(library);
-        if (loaded)
-            return true;
-        log_debug(LOG, "[DeviceConfig] {} load failed: {}", library, loaded.error());
-    }
-    return false;
+    Result<> usable = check_cuda();
+    if (!usable)
+        log_info(LOG, "[DeviceConfig] No graphics card in use: {}", usable.error());
+    return usable.has_value();
 }
 
 }
 
-bool cublas_available()
+bool cuda_in_use()
 {
-    static const bool available = probe_cublas();
-    return available;
+    static const bool in_use = probe_cuda();
+    return in_use;
 }
 
 unsigned optimal_whisper_threads(unsigned logical_processors)
@@ -51,12 +46,12 @@ Json config_bridge()
     unsigned processors = std::thread::hardware_concurrency();
     unsigned threads = optimal_whisper_threads(processors ? processors : 4);
     log_info(LOG, "[DeviceConfig] {}",
-             cublas_available() ? "cuBLAS available → GPU mode" : "CUDA not available → CPU mode (slower)");
+             cuda_in_use() ? "CUDA available → GPU mode" : "CUDA not available → CPU mode (slower)");
     log_info(LOG, "[DeviceConfig] Whisper optimal thread count: {} (logical cores: {})", threads, processors);
     Json bridge = {
         {"backend_url", get_backend_url()},
-        {"compute_type", cublas_available() ? "auto" : "int8"},
-        {"device", cublas_available() ? "cuda" : "cpu"},
+        {"compute_type", cuda_in_use() ? "auto" : "int8"},
+        {"device", cuda_in_use() ? "cuda" : "cpu"},
         {"optimal_whisper_threads", threads},
         {"project_storage_path", user_project_storage_path().string()},
         {"voice_clone_mode", read_json_as<std::int64_t>(get_config_value("voice_clone_mode")).value_or(0)},
@@ -68,6 +63,7 @@ Json config_bridge()
 
 void write_config_bridge()
 {
+    set_compute_device(cuda_in_use() ? "NVIDIA graphics card" : "Processor");
     fs::path file = app_data_dir() / "config/bridge.json";
     std::error_code error;
     fs::create_directories(file.parent_path(), error);

@@ -3,7 +3,7 @@
 
 #include "base/json.h"
 
-bool cublas_available(); // looked up once
+bool cuda_in_use(); // whether models run on a graphics card; looked up once
 
 // 2 to 4 threads serve Whisper best, whatever the machine has beyond.
 unsigned optimal_whisper_threads(unsigned logical_processors);

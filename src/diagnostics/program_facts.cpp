@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/system.h"
 
@@ -12,14 +13,23 @@ namespace {
 
 const auto APP_START_TIME = std::chrono::steady_clock::now();
 
+Guarded<std::string> compute_device;
+
 }
 
 JsonRecord get_version()
 {
     return {
-        {"app_name", "Lumastra"},     {"build_time", BUILD_TIME},        {"copyright", "© Lumastra"},
-        {"git_commit", BUILD_COMMIT}, {"platform", SYSTEM_DISPLAY_NAME}, {"version", APP_VERSION},
+        {"app_name", "Lumastra"},     {"build_time", BUILD_TIME},
+        {"copyright", "© Lumastra"},  {"compute_device", compute_device.copy()},
+        {"git_commit", BUILD_COMMIT}, {"platform", SYSTEM_DISPLAY_NAME},
+        {"version", APP_VERSION},
     };
+}
+
+void set_compute_device(std::string name)
+{
+    compute_device.set(std::move(name));
 }
 
 JsonRecord get_performance_metrics()

@@ -6,6 +6,8 @@
 #include "base/json.h"
 
 JsonRecord get_version();
+void set_compute_device(
+    std::string name); // what models run on, as the about page shows it; found out after the start
 JsonRecord get_performance_metrics(); // memory and processor are not measured and always 0
 
 // Lines of the pages in the program's log. Levels: "error", "warn", "warning", "debug"; all else is "info".

@@ -226,6 +226,18 @@ Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesys
     return session ? std::move(session) : use_cpu();
 }
 
+Result<> check_cuda()
+{
+    std::optional<std::filesystem::path> libraries = cuda_lib_dir();
+    if (!cuda_driver_available())
+        return failure("there is no NVIDIA driver");
+    if (auto missing = missing_cuda_libraries(libraries); !missing.empty())
+        return failure("{} is missing", missing.front());
+    preload_cuda_libraries(libraries);
+    Ort::SessionOptions options = TRY(session_options(1));
+    return use_cuda(options);
+}
+
 Result<std::unique_ptr<InferenceSession>> load_onnx_session_file(const std::filesystem::path& model,
                                                                  std::string_view label)
 {

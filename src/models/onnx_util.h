@@ -19,6 +19,9 @@ Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesyst
 Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesystem::path& model, int threads,
                                                               std::string_view label);
 
+// Whether models can run on the card; else the reason why not. Loads the card's libraries.
+Result<> check_cuda();
+
 // With the settings that all local voices share.
 Result<std::unique_ptr<InferenceSession>> load_onnx_session_file(const std::filesystem::path& model,
                                                                  std::string_view label);
