@@ -23,6 +23,7 @@ function renderAbout() {
                     ${row("git_commit", "Git Commit")}
                     ${row("build_time", "Build Time")}
                     ${row("platform", "Platform")}
+                    ${row("compute_device", "Models run on")}
                     <tr><th>${t("Rendering Engine")}</th><td>${renderingEngine()}</td></tr>
                 </table>
                 <div id="performance" hidden></div>
@@ -51,6 +52,8 @@ async function fillVersion(root) {
         for (const name of ["copyright", "app_name", "version", "git_commit", "build_time", "platform"]) {
             cell(name).textContent = facts[name] || "--";
         }
+        const devices = { "Processor": t("Processor"), "NVIDIA graphics card": t("NVIDIA graphics card") };
+        cell("compute_device").textContent = devices[facts.compute_device] ?? "--"; // found out after the start
     } catch (error) {
         console.warn("[About] No version:", error.message);
         cell("headline").textContent = t("Load failed");
