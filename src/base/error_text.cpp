@@ -22,6 +22,16 @@ std::optional<CodedError> parse_error_code(std::string_view text)
     return CodedError{code, trim_start(rest.substr(close + 1))};
 }
 
+ErrorText text_for_user(ErrorText error)
+{
+    constexpr std::string_view CODE = "ERR_DISK_FULL";
+    auto coded = parse_error_code(error);
+    if (error.kind != ErrorKind::DiskFull || (coded && coded->code == CODE))
+        return error;
+    std::string_view reason = coded ? coded->message : std::string_view(error);
+    return {format_error_text(CODE, fmt::format("The disk is full: {}", reason)), ErrorKind::DiskFull};
+}
+
 ErrorText user_cancelled_error()
 {
     return {"__PIPELINE_CANCEL__:: user cancelled", ErrorKind::Cancelled};

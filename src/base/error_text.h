@@ -36,5 +36,8 @@ template <class... Args>
         ErrorText(format_error_text(code, fmt::format(message, std::forward<Args>(args)...)), kind));
 }
 
+// As the user gets it: a full disk has one text, wherever and with whatever words it struck.
+ErrorText text_for_user(ErrorText error);
+
 // How a cancelled step or run ends, in place of an error. Its kind is ErrorKind::Cancelled.
 ErrorText user_cancelled_error();

@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include "base/error_text.h"
 #include "base/tasks.h"
 #include "shell/permissions.h"
 
@@ -40,7 +41,7 @@ void Reply::answer(const Result<JsonRecord>& result)
     if (result)
         send(json_text(*result));
     else
-        send(std::unexpected(result.error()));
+        send(std::unexpected(text_for_user(result.error())));
 }
 
 void Reply::send(Result<std::string> json)

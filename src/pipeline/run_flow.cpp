@@ -230,10 +230,7 @@ private:
     {
         std::string memory = describe_memory_status();
         log_error(LOG, "[{}] Step failed: {} — {} ({})", m_flow.tag, step.key, error, memory);
-        if (error.kind == ErrorKind::DiskFull)
-            error = format_error_text(
-                "ERR_DISK_FULL",
-                fmt::format("The disk is full. Free some space for {}, then retry.", m_project_dir.string()));
+        error = text_for_user(std::move(error));
         send_status(step, "error", step_failed_ui_key(step));
         (void)update_project_status(m_id, ProjectStatus::Failed);
         record_pipeline_failure(m_id, StepFailure{std::string(step.key), error});

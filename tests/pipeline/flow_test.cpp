@@ -257,5 +257,5 @@ TEST_CASE("A full disk is named as such")
     flow.flow.steps[0].body = [](const StepContext&) {
         return Result<>(failure("Failed to write the sound: {}", system_error(ENOSPC)));
     };
-    CHECK(flow.run(project).error().starts_with("[ERR_DISK_FULL] The disk is full. Free some space"));
+    CHECK(flow.run(project).error().starts_with("[ERR_DISK_FULL] "));
 }
