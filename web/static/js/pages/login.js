@@ -79,12 +79,16 @@ async function handleLogin() {
 async function signIn(emailId, passwordId) {
     const email = document.getElementById(emailId).value.trim();
     const answer = await api.post("/auth/login", { email, password: document.getElementById(passwordId).value });
-    if (!answer?.token) throw new Error(t("Login failed"));
+    if (!hasToken(answer)) throw new Error(t("Login failed"));
     if (answer.warning) toast(answer.warning, "info");
     if (answer.email_verified === false) {
         toast(t("Your email is not verified. Some features may be limited."), "warning");
     }
     welcomeUser(answer.token, { email, ...answer.user });
+}
+
+function hasToken(answer) {
+    return typeof answer?.token === "string" && answer.token !== "";
 }
 
 // The native side has kept the token already. Name and picture follow when the service has told them.
@@ -109,7 +113,7 @@ async function handleOAuthLogin(provider) {
     const endWork = startWork(button, "Waiting for browser authorization…");
     try {
         const answer = await host.invoke("oauth_login", { provider });
-        if (answer.token && answer.success !== false) {
+        if (hasToken(answer) && answer.success !== false) {
             welcomeUser(answer.token, { email: answer.email });
             leaveLoginPage(button);
         } else {
