@@ -124,8 +124,9 @@ function repeatUntil(signal, milliseconds, work) {
 // In place of a page that could not be drawn. An error with a code says what is wrong; any other is a fault of the
 // program, and shows with what a developer needs.
 function showPageFailure(error) {
-    console.error("[Router] Page failed:", router.current, error);
-    const isKnown = Boolean(errorCodeOf(error) || error?._shownToUser);
+    const isKnown = isExpectedError(error) || Boolean(error?._shownToUser);
+    const report = isKnown ? console.warn : console.error;
+    report("[Router] Page failed:", router.current, error);
     currentPage.route = { ...currentPage.route, layout: "frame" };
     showPage(
         html`
