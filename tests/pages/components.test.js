@@ -7,6 +7,8 @@ test("Errors in the user's words", async () => {
     const cases = [
         ["[ERR_PROJECT_NOT_FOUND] Project 7 not found", undefined, "Project not found"],
         ["translation: [ERR_NETWORK] timed out", "Save failed", "Save failed: Unable to connect to the server. Please check your network connection."],
+        ["[ERR_TRANSLATION_FAILED] The service translated no line", undefined,
+         "The translation service did not translate the subtitles. Please try again later."],
         ["[ERR_NOBODY_KNOWS] disk full", undefined, "disk full"],
         ["ERR_NOBODY_KNOWS", undefined, "An error occurred, please try again"],
     ];

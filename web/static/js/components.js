@@ -342,6 +342,8 @@ function displayError(error, fallback) {
 
 function translatedError(error) {
     const code = errorCodeOf(error);
+    const whole = `[${code}] ${errorTechnicalDetail(error)}`; // where one code has several reasons
+    if (hasText(whole)) return t(whole);
     if (!code || !hasText(code)) return null;
     const detail = () => errorTechnicalDetail(error); // a path, say
     const text = tf(code, error?.error_params ?? []).replace("{detail}", detail);
