@@ -159,3 +159,17 @@ TEST_CASE("Projects that a crash left running can be continued")
         CHECK(std::to_underlying(project->status()) == given.recovered);
     }
 }
+
+TEST_CASE("Of what was moved aside the newest five stay")
+{
+    TemporaryFolder folder;
+    for (int i = 1; i <= 7; i++)
+        REQUIRE(write_file(
+            folder / fmt::format("a.wav.{}-{}-{}", i % 2 ? "rejected" : "unpublished", 9 - i, 98 + i), ""));
+    for (const char* other : {"a.wav", "a.wav.bak", "a.wav.rejected-1-x", "b.wav.rejected-1-1"})
+        REQUIRE(write_file(folder / other, ""));
+    prune_preserved_outputs(folder.path(), "a.wav");
+    CHECK(folder_entries(folder.path()).size() == 9);
+    CHECK_FALSE(path_exists(folder / "a.wav.rejected-8-99"));
+    CHECK_FALSE(path_exists(folder / "a.wav.unpublished-7-100"));
+}
