@@ -1,0 +1,93 @@
+// Which translation belongs to which line of the film. The two files need not have equally many: a translation may put
+// two short lines into one. So lines are paired by their time; by their position only where the times tell nothing.
+
+const _PAIR_BAND = 60;
+const _PAIR_MAX_DRIFT = 20;
+const PAIR_WORTH = 1e9; // more than any overlap: the number of pairs counts first
+
+function timesOf({ start, end }) {
+    return [_srtToMs(start), _srtToMs(end)];
+}
+
+// Negative for two that do not meet; 0 for those that only touch.
+function _overlapMs([start, end], [otherStart, otherEnd]) {
+    return Math.min(end, otherEnd) - Math.max(start, otherStart);
+}
+
+// The lines of the editor, from the entries of both files.
+function pairLines(sources, targets) {
+    const lines = [];
+    let [source, target] = [0, 0];
+    const comesFirst = (nextSource, nextTarget) =>
+        target >= nextTarget || (source < nextSource && _srtToMs(sources[source].start) <= _srtToMs(targets[target].start));
+    const takeSingles = (nextSource, nextTarget) => {
+        while (source < nextSource || target < nextTarget) {
+            if (comesFirst(nextSource, nextTarget)) lines.push({ source: sources[source++], target: null });
+            else lines.push({ source: null, target: targets[target++] });
+        }
+    };
+    for (const [nextSource, nextTarget] of choosePairs(sources, targets)) {
+        takeSingles(nextSource, nextTarget);
+        lines.push({ source: sources[source++], target: targets[target++] });
+    }
+    takeSingles(sources.length, targets.length);
+    return lines;
+}
+
+// [place in sources, place in targets], upwards.
+function choosePairs(sources, targets) {
+    const [spoken, translated] = [sources.map(timesOf), targets.map(timesOf)];
+    const pairs = _alignByTimeline(spoken, translated);
+    const count = Math.min(sources.length, targets.length);
+    if (count === 0) return [];
+    // A whole half that was merged in pairs drifts too, but begins and ends with the film.
+    const bothEndsFit = [0, -1].every((end) => _overlapMs(spoken.at(end), translated.at(end)) > 0);
+    const drift = _medianDriftRow(pairs, sources.length, targets.length);
+    if (2 * pairs.length >= count && (bothEndsFit || Math.abs(drift) <= _PAIR_MAX_DRIFT)) return pairs;
+    console.warn(`[Editor] The translation has other times: ${pairs.length} pairs in ${sources.length} lines, drift ${drift.toFixed(1)}`);
+    return Array.from({ length: count }, (_, place) => [place, place]);
+}
+
+// The pairs that do not cross and are most, and among these those that overlap longest. Only so many translations
+// around a line's share of the list are looked at, so that the work grows with the film and not with its square.
+function _alignByTimeline(sources, targets) {
+    const rows = []; // rows[i]: the best that the first i sources reach, for the numbers of targets from `low` on
+    const bestOf = (row, count) => {
+        const { low, best } = rows[row];
+        return best[Math.max(0, Math.min(count - low, best.length - 1))];
+    };
+    const pairWorth = (row, count) => {
+        const overlap = row > 0 && count > 0 ? _overlapMs(sources[row - 1], targets[count - 1]) : 0;
+        return overlap > 0 ? bestOf(row - 1, count - 1) + PAIR_WORTH + overlap : 0;
+    };
+    for (let row = 0; row <= sources.length; row++) {
+        const centre = Math.round((row * targets.length) / (sources.length || 1));
+        const low = Math.max(0, Math.min(centre - _PAIR_BAND, targets.length));
+        const high = Math.min(targets.length, Math.max(centre + _PAIR_BAND, low));
+        const best = new Float64Array(high - low + 1);
+        rows.push({ low, best });
+        for (let count = low; count <= high; count++) {
+            best[count - low] = Math.max(
+                pairWorth(row, count),
+                row > 0 ? bestOf(row - 1, count) : 0,
+                count > low ? best[count - low - 1] : 0,
+            );
+        }
+    }
+    const pairs = [];
+    for (let [row, count] = [sources.length, targets.length]; row > 0 && count > 0; ) {
+        const { low, best } = rows[row];
+        const value = bestOf(row, count);
+        if (count >= low + best.length) count--;
+        else if (bestOf(row - 1, count) === value) row--; // of two that fit equally, the earlier line has it
+        else if (pairWorth(row, count) === value) pairs.push([--row, --count]);
+        else count--;
+    }
+    return pairs.reverse();
+}
+
+// How far the paired translations stand from where their share of the list would put them.
+function _medianDriftRow(pairs, sourceCount, targetCount) {
+    const drifts = pairs.map(([source, target]) => target - (source * targetCount) / sourceCount);
+    return drifts.sort((one, other) => one - other)[Math.floor(drifts.length / 2)] ?? 0;
+}
