@@ -11,14 +11,25 @@ const skip = !listing && "COMMAND_LIST is not set";
 
 // Commands whose subject is still to be built.
 const STILL_TO_COME = new Set([
-    "bytedance_preview",
-    "bytedance_voices",
-    "download_system_role_audio",
+    "check_clone_references",
+    "editor_apply_settings",
+    "editor_apply_srt",
+    "editor_discard_edits",
     "editor_generate_clip",
+    "editor_get_changed_keys",
+    "editor_get_clip_audio",
+    "editor_get_clips_metadata",
+    "editor_get_original_clip_audio",
+    "editor_has_edits",
+    "editor_import_srt",
+    "editor_init_edit",
     "editor_load_srt",
     "editor_preload_tts",
     "editor_release_tts",
+    "editor_retranslate_all",
     "editor_save_srt",
+    "editor_update_settings",
+    "set_speaker_voice_command",
 ]);
 
 function readCommands() {

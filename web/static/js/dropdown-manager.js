@@ -25,3 +25,44 @@ document.addEventListener(
     },
     true,
 );
+
+// A menu that ends with a choice, a click elsewhere or Escape; the arrows move in it. `actions` as in onActions.
+// Answers the function that closes it.
+function openMenu(anchor, { label, content, actions, className = "", role = "menu" }) {
+    document.querySelector(".floating-menu")?.close();
+    const menu = document.createElement("div");
+    menu.className = `context-menu floating-menu ${className}`;
+    menu.setAttribute("role", role);
+    menu.setAttribute("aria-label", label);
+    fill(menu, content);
+    document.body.append(menu);
+    placeBeside(menu, anchor, { gap: 4, margin: 8 });
+    const end = new AbortController();
+    const close = () => {
+        end.abort();
+        const hadFocus = menu.contains(document.activeElement);
+        menu.remove();
+        if (hadFocus && anchor.isConnected) anchor.focus({ preventScroll: true });
+    };
+    menu.close = close;
+    const { signal } = end;
+    // The choice finds the menu gone and the focus back at the anchor.
+    menu.addEventListener("click", ({ target }) => target.closest("[data-action]") && close(), { capture: true });
+    onActions(menu, actions);
+    menu.addEventListener("keydown", (event) => {
+        const buttons = [...menu.querySelectorAll("button")];
+        const place = buttons.indexOf(document.activeElement);
+        const next = {
+            ArrowDown: place + 1, ArrowRight: place + 1, ArrowUp: place - 1, ArrowLeft: place - 1, Home: 0, End: -1,
+        }[event.key];
+        if (["Escape", "Tab"].includes(event.key)) close();
+        else if (next === undefined) return;
+        else buttons.at(next % buttons.length).focus();
+        event.preventDefault();
+        event.stopPropagation();
+    });
+    document.addEventListener("mousedown", ({ target }) => menu.contains(target) || close(), { signal, capture: true });
+    window.addEventListener("hashchange", close, { signal });
+    (menu.querySelector("[aria-checked=true]") ?? menu.querySelector("button"))?.focus({ preventScroll: true });
+    return close;
+}

@@ -110,10 +110,12 @@ function withLineMergedUp(lines, place) {
 }
 
 const MIN_HALF_MS = 300;
+const CHARACTERS = new Intl.Segmenter();
+const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
 
 // What a reader counts as one character, accents and joined emoji included.
 function visibleCharacters(text) {
-    return Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment);
+    return Array.from(CHARACTERS.segment(text), ({ segment }) => segment);
 }
 
 // Cuts a line behind so many characters of what is said in the film; the translation follows by its share.
@@ -152,10 +154,22 @@ function halves(entry, moment, [before, after]) {
 // In two where joining them gives the same text again, as near to the share as words allow. A single word stays whole.
 function cutBetweenWords(text, share) {
     const whole = _joinLineText(text, "");
-    const ends = Array.from(new Intl.Segmenter(undefined, { granularity: "word" }).segment(whole), ({ index }) => index);
+    const ends = Array.from(WORDS.segment(whole), ({ index }) => index);
     const cuts = ends
         .map((end) => [whole.slice(0, end), whole.slice(end)])
         .filter(([before, after]) => before.trim() && after.trim() && _joinLineText(before, after) === whole);
     const distance = ([before]) => Math.abs(before.length - share * whole.length);
     return cuts.sort((one, other) => distance(one) - distance(other))[0] ?? [whole, ""];
+}
+
+const lineNumbers = new WeakMap();
+
+// For each line {source, target}: their numbers in the two files, from 1; 0 where there is none.
+function numberLines(lines) {
+    if (!lineNumbers.has(lines)) {
+        const last = { source: 0, target: 0 };
+        const next = (line, column) => (line[column] ? ++last[column] : 0);
+        lineNumbers.set(lines, lines.map((line) => ({ source: next(line, "source"), target: next(line, "target") })));
+    }
+    return lineNumbers.get(lines);
 }

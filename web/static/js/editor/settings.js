@@ -1,0 +1,273 @@
+// The settings beside the table (see project-params.js, which calls these functions by name). Each change goes into the
+// working copy at once and is marked until it is committed or discarded.
+
+function _normalizeLangCode(code) {
+    if (!code || code === "--") return "en";
+    if (["zh-TW", "zh-HK", "zh-Hant"].includes(code)) return "zh-TW";
+    return code.startsWith("zh") ? "zh" : code;
+}
+
+// --- What the panel offers ---
+
+async function loadEditorVoices(editor) {
+    const language = _normalizeLangCode(editor.targetLang);
+    const quietly = (promise, fallback) => promise.catch((error) => {
+        console.warn("[Editor] The panel lacks something:", error.message);
+        return fallback;
+    });
+    const [, fonts, custom] = await Promise.all([
+        loadSystemRoles(),
+        loadSystemFonts(),
+        quietly(api.get("/custom-voice/"), {}),
+        loadEditorCloudVoices(editor),
+    ]);
+    const roleLang = resolveRoleLang(language);
+    const builtin = systemRoleEntries(systemRoleDisplayLang()).map(({ id, name }) => ({ value: `${roleLang}-${id}`, label: name }));
+    const names = Object.entries(custom.custom_voices?.[language] ?? {}).filter(([, isOn]) => isOn === true || isOn === 1);
+    Object.assign(editor, {
+        fonts,
+        builtinVoices: builtin,
+        customVoices: names.map(([name]) => ({ value: `${language}|${name}`, label: name })),
+    });
+    if (editor === _editorState) drawEditorPanel();
+}
+
+async function loadEditorCloudVoices(editor) {
+    if (editor.project.tts_model !== "professional" || editor.cloudVoices.length > 0) return;
+    try {
+        editor.cloudVoices = (await api.get("/tts/bytedance-voices")).voices ?? [];
+    } catch (error) {
+        console.warn("[Editor] No cloud voices:", error.message);
+    }
+}
+
+function cloudVoiceOptions({ cloudVoices }) {
+    return cloudVoices.map(({ speaker_id: value, display_name: name, gender }) => ({
+        value,
+        label: `${gender === "female" ? "♀" : "♂"} ${name}`,
+    }));
+}
+
+function drawEditorPanel() {
+    const editor = _editorState;
+    const { project, fonts, builtinVoices, customVoices, speakers } = editor;
+    const cloud = cloudVoiceOptions(editor);
+    const hasCloud = project.tts_model === "professional" && cloud.length > 0;
+    const cloudPart = hasCloud ? [{ value: "-", label: t("── ByteDance Online ──"), disabled: true }, ...cloud] : [];
+    const hasSpeakers = project.enable_multi_speaker && editor.projectType !== 3 && speakers.length > 0;
+    fill(document.getElementById("editorParamsPanel"), renderProjectParamsContent(project, {
+        editable: true,
+        fonts,
+        _isChanged: _isSettingChanged,
+        builtinVoiceOptions: builtinVoices,
+        customVoiceOptions: customVoices,
+        bytedanceVoiceOptions: cloud,
+        speakerData: hasSpeakers,
+        sortedSpeakers: speakers,
+        speakerVoiceMap: project.speaker_voice_map ?? {},
+        speakerVoiceOptions: [...builtinVoices, ...customVoices, ...cloudPart],
+    }));
+}
+
+// --- Changes ---
+
+function memberAt(record, path) {
+    return path.split(".").reduce((value, member) => value?.[member], record);
+}
+
+function _isSettingChanged(key) {
+    const { project, _originalProject, _changedKeys } = _editorState;
+    const text = (record) => String(memberAt(record, key) ?? "");
+    return _changedKeys.includes(key) || text(project) !== text(_originalProject);
+}
+
+function markChangedSettings() {
+    for (const control of document.querySelectorAll("#editorParamsPanel [data-param-key]")) {
+        const isChanged = _isSettingChanged(control.dataset.paramKey);
+        control.classList.toggle("param-changed", isChanged);
+        control.closest(".params-row").firstElementChild.classList.toggle("param-changed-label", isChanged);
+    }
+}
+
+// "2" is a number and "1.0" a text, as the record holds them.
+function settingValue(text) {
+    if (text === "true" || text === "false") return text === "true";
+    return text !== "" && String(Number(text)) === text ? Number(text) : text;
+}
+
+// settings: {"subtitle_style.font_size": "large"}. Answers whether they were stored.
+async function updateEditorSettings(editor, settings) {
+    const nested = {};
+    const put = (record, key, value) => {
+        const path = key.split(".");
+        const member = path.pop();
+        path.reduce((owner, each) => (owner[each] ??= {}), record)[member] = value;
+    };
+    for (const [key, value] of Object.entries(settings)) put(nested, key, value);
+    try {
+        await host.invoke("editor_update_settings", { projectId: editor.projectId, settings: nested });
+    } catch (error) {
+        toast(displayError(error, t("Failed to save settings")), "error");
+        return false;
+    }
+    for (const [key, value] of Object.entries(settings)) put(editor.project, key, value);
+    if (editor !== _editorState) return true;
+    markChangedSettings();
+    _refreshDiscardBtn();
+    toast(t("Settings saved"));
+    return true;
+}
+
+async function onEditorParamChange(key, text) {
+    if (key === "__voice_mode__") return onEditorVoiceModeChange(text);
+    if (key === "__voice_role__") return onEditorVoiceRoleChange(text);
+    const editor = _editorState;
+    const { project } = editor;
+    if (key === "tts_model" && project.tts_model === "professional" && text !== "professional") {
+        const refusal = cloudVoiceRefusal(project);
+        if (refusal) {
+            showError(refusal, "editor", { level: "modal" });
+            return drawEditorPanel();
+        }
+    }
+    const isStored = await updateEditorSettings(editor, { [key]: settingValue(text) });
+    if (key !== "tts_model" || editor !== _editorState) return undefined;
+    if (isStored) await loadEditorCloudVoices(editor);
+    if (editor !== _editorState) return undefined;
+    editor.list.drawnRows().forEach(([place]) => editor.list.redraw(place)); // moods can be changed, or no longer
+    return drawEditorPanel();
+}
+
+function isCloudRole(role) {
+    return Boolean(role) && role !== "__clone__" && !/[-|]/.test(role);
+}
+
+// Why the speech quality must stay "professional"; "" when it need not.
+function cloudVoiceRefusal({ speaker_voice_map: voices, bytedance_speaker: speaker }) {
+    const speakers = Object.entries(voices ?? {}).filter(([, voice]) => isCloudRole(voice?.role)).map(([id]) => id);
+    if (speakers.length > 0) {
+        return tf("These speakers use ByteDance online voices, which only work with Professional TTS: {0}. Please reassign built-in voices to them first, or keep the TTS model as Professional.", [speakers.join(", ")]);
+    }
+    return speaker
+        ? t("The current voice is a ByteDance online voice, which only works with Professional TTS. Please choose a built-in voice first, or keep the TTS model as Professional.")
+        : "";
+}
+
+// --- The project's voice ---
+
+// The new voice is still to be chosen. What is open stays, so that the focus does too.
+async function onEditorVoiceModeChange(mode) {
+    const editor = _editorState;
+    const settings = { voice_clone_mode: mode === "clone" ? 1 : 0, target_role: null, custom_ref_audio_path: "" };
+    if (!(await updateEditorSettings(editor, settings)) || editor !== _editorState) return;
+    const panel = document.getElementById("editorParamsPanel");
+    const rowOf = (selector) => panel.querySelector(selector).closest(".params-row");
+    rowOf("[data-params-call=openEditorCharVoiceModal]").hidden = mode !== "builtin";
+    rowOf("[data-param-key=__voice_role__]").hidden = mode !== "custom_role";
+}
+
+async function onEditorVoiceRoleChange(role) {
+    const editor = _editorState;
+    let path = "";
+    if (role && !role.includes("|")) {
+        try {
+            path = await builtinVoiceFile(role);
+        } catch (error) {
+            showError(displayError(error, t("Failed to download voice")), "editor", { level: "modal", error });
+            return;
+        }
+    }
+    const isStored = await updateEditorSettings(editor, { target_role: role || null, custom_ref_audio_path: path });
+    if (!isStored || editor !== _editorState) return;
+    drawEditorPanel();
+    // Speakers with a voice of their own do not follow the project's.
+    if (!role || !editor.project.enable_multi_speaker || editor.speakers.length === 0) return;
+    if (await showConfirm(t("Apply this voice to all speakers?"), { type: "info" })) await applyVoiceToAllSpeakers(editor, role);
+}
+
+function openEditorCharVoiceModal() {
+    showCharVoiceModal({ targetLang: _normalizeLangCode(_editorState.targetLang), onPick: onEditorVoiceRoleChange });
+}
+
+function previewEditorCharVoice(button) {
+    playVoicePreview(button, async () => host.fileUrl(await builtinVoiceFile(_editorState.project.target_role)));
+}
+
+function openEditorBytedanceVoiceModal() {
+    const editor = _editorState;
+    showCharVoiceModal({
+        bytedanceVoices: editor.cloudVoices,
+        targetLang: _normalizeLangCode(editor.targetLang),
+        onPick: async (role) => {
+            const speaker = role.startsWith(CLOUD_VOICE_PREFIX) ? role.slice(CLOUD_VOICE_PREFIX.length) : "";
+            await updateEditorSettings(editor, { bytedance_speaker: speaker });
+            if (editor === _editorState) drawEditorPanel();
+        },
+    });
+}
+
+function previewEditorBytedanceVoice(button) {
+    playVoicePreview(button, () => cloudVoiceSound(_editorState.project.bytedance_speaker, _editorState.targetLang));
+}
+
+// --- Voices of single speakers ---
+
+async function storeSpeakerVoice(editor, speaker, role) {
+    await host.invoke("set_speaker_voice_command", { projectId: editor.projectId, speaker, role });
+    const voices = (editor.project.speaker_voice_map ??= {});
+    voices[speaker] = { ...voices[speaker], role };
+}
+
+async function setSpeakerVoice(speaker, role) {
+    if (!role) return;
+    const editor = _editorState;
+    try {
+        await storeSpeakerVoice(editor, speaker, role);
+    } catch (error) {
+        toast(displayError(error, t("Operation failed")), "error");
+        return;
+    }
+    if (editor !== _editorState) return;
+    _refreshDiscardBtn();
+    toast(t("Voice assigned"), "success", 2000);
+}
+
+async function applyVoiceToAllSpeakers(editor, role) {
+    let count = 0;
+    for (const speaker of editor.speakers) {
+        if (editor !== _editorState) return;
+        try {
+            await storeSpeakerVoice(editor, speaker, role);
+            count++;
+        } catch (error) {
+            console.warn(`[Editor] ${speaker} keeps the former voice:`, error.message);
+        }
+    }
+    if (editor !== _editorState) return;
+    drawEditorPanel();
+    _refreshDiscardBtn();
+    if (count > 0) toast(t("Voice assigned"));
+}
+
+function speakerControl(speaker, kind) {
+    const controls = document.querySelectorAll(`#editorParamsPanel [data-params-${kind}]`);
+    return [...controls].find(({ dataset }) => (dataset.paramsSpeaker ?? dataset.paramsPreview) === speaker);
+}
+
+function updateSpeakerPreviewBtn(speaker) {
+    speakerControl(speaker, "preview").disabled = ["", "__clone__"].includes(speakerControl(speaker, "speaker").value);
+}
+
+function previewSpeakerVoice(speaker) {
+    const role = speakerControl(speaker, "speaker").value;
+    if (["", "__clone__"].includes(role)) {
+        toast(t("Please select a voice first"), "warning");
+        return;
+    }
+    playVoicePreview(speakerControl(speaker, "preview"), async () => {
+        if (isCloudRole(role)) return cloudVoiceSound(role, _editorState.project.target_language ?? "en");
+        if (!role.includes("|")) return host.fileUrl(await builtinVoiceFile(role));
+        const [lang, name] = role.split("|");
+        return host.fileUrl((await api.get(`/custom-voice/audio?${new URLSearchParams({ lang, name })}`)).local_path);
+    });
+}

@@ -1,0 +1,424 @@
+// The subtitle editor: one project's lines in both languages beside its films and settings.
+//
+// `_editorState` is the project that shows. What waits for the program keeps the state it began with, and draws only
+// while that still shows. The lines and their history are in `document` (js/editor/document.js). Nothing of all this
+// reaches a run before "Generate Video" commits it.
+
+let _editorState = null;
+
+async function renderEditor([projectId] = []) {
+    if (!projectId) {
+        toast(t("Invalid project ID"), "error");
+        router.navigate("/");
+        return;
+    }
+    await whileOpen(untilSaved());
+    const editor = await whileOpen(openEditorState(projectId));
+    _editorState = editor;
+    router.setLeaveGuard(() => mayLeaveEditor(editor));
+    drawEditorPage();
+    loadEditorVoices(editor);
+    if (editor.projectType !== 3) preloadTtsModel(projectId);
+}
+
+async function openEditorState(projectId) {
+    const { settings } = await host.invoke("editor_init_edit", { projectId }).catch((error) => {
+        console.warn("[Editor] No working copy:", error.message);
+        return {};
+    });
+    const editor = {
+        projectId,
+        document: new EditedSubtitles([], (srtType, entries) =>
+            api.post(`/editor/save/${projectId}?srt_type=${srtType}`, { entries }),
+        ),
+        list: null,
+        saveTimer: null,
+        search: { query: "", place: -1 },
+        sounds: { source: null, target: null }, // what plays: see showLineSound
+        isGenerating: false,
+        isRetranslating: false,
+        isPoppedOut: false,
+        synced: false,
+        clips: {}, // by the number of the translation: {speed}
+        fonts: [],
+        builtinVoices: [],
+        customVoices: [],
+        cloudVoices: [],
+    };
+    await loadEditorRecord(editor, settings);
+    return editor;
+}
+
+// Everything that is on disk, also after a discard. `settings`: what the working copy has changed.
+async function loadEditorRecord(editor, settings) {
+    const { projectId } = editor;
+    const quietly = (promise) => promise.catch((error) => console.warn("[Editor] Not loaded:", error.message));
+    const [project, changed, glossary] = await Promise.all([
+        loadProject(projectId),
+        quietly(host.invoke("editor_get_changed_keys", { projectId })),
+        quietly(api.get(`/projects/${projectId}/glossaries`)),
+    ]);
+    Object.assign(editor, {
+        projectType: projectTypeOf(project),
+        project: mergeSettings(project, settings),
+        _originalProject: project,
+        _changedKeys: changed?.keys ?? [],
+        originalLang: project.original_lang ?? project.source_language ?? "--",
+        targetLang: project.target_lang ?? project.target_language ?? "--",
+        glossary: glossary ?? [],
+    });
+    await loadEditorLines(editor);
+}
+
+async function loadEditorLines(editor) {
+    const load = async (srtType) => {
+        const { entries } = await api.get(`/editor/load/${editor.projectId}?srt_type=${srtType}`);
+        return entries.map((entry) => ({ ...entry, baseline: entry.text }));
+    };
+    const [source, target] = await Promise.all([load("source"), editor.projectType === 3 ? [] : load("target")]);
+    editor.document.open(pairLines(source, target));
+    editor.speakers = speakersOf(editor);
+}
+
+function mergeSettings(record, settings) {
+    const isObject = (value) => value && typeof value === "object" && !Array.isArray(value);
+    const merged = structuredClone(record);
+    for (const [key, value] of Object.entries(settings ?? {})) {
+        merged[key] = isObject(value) && isObject(merged[key]) ? mergeSettings(merged[key], value) : value;
+    }
+    return merged;
+}
+
+// --- The page ---
+
+function drawEditorPage() {
+    const editor = _editorState;
+    const { projectType } = editor;
+    const barButton = (action, label, hint, picture) => html`
+        <button type="button" class="btn btn-ghost btn-sm" data-action="${action}" title="${label} ${hint && `(${hint})`}">
+            ${picture}<span>${label}</span>
+        </button>`;
+    const { root, signal } = showPage(
+        html`
+        <div class="editor-page editor-page--${EDITOR_LOOKS[projectType] ?? "expert"} ${editor.project.enable_multi_speaker ? "" : "editor-page--one-speaker"}">
+            <header class="work-bar">
+                <button type="button" class="btn btn-ghost" data-action="back">${icon("chevronLeft", 16)}${t("Projects")}</button>
+                <button type="button" class="btn btn-ghost btn-square-md" data-action="panel"
+                    aria-label="${t("Toggle Sidebar")}" title="${t("Toggle Sidebar")}">${ICONS.sidebarToggle}</button>
+                <button type="button" class="btn btn-ghost btn-square-md" data-action="folder"
+                    aria-label="${t("Open Project Folder")}" title="${t("Open Project Folder")}">${ICONS.folderOpen}</button>
+                <button type="button" class="btn btn-ghost btn-ghost--danger btn-square-md" data-action="delete"
+                    aria-label="${t("Delete")}" title="${t("Delete")}">${ICONS.trash}</button>
+                <span class="work-bar__space"></span>
+                <button type="button" class="btn btn-secondary" id="discardEditsBtn" data-action="discard" disabled>
+                    <span class="truncate">${t("Discard Changes")}</span>
+                </button>
+                ${projectType === 4 && html`
+                    <button type="button" class="btn btn-secondary" data-action="import">${t("Import SRT")}</button>`}
+                <button type="button" class="btn btn-primary" data-action="generate">
+                    <span class="truncate">${t(VideoPreview.hasTargetVideo(editor.project) ? "Regenerate Video" : "Generate Video")}</span>
+                </button>
+                ${quickSettingsButton()}
+            </header>
+            <div class="editor-page__columns">
+                <aside id="editorParamsPanel" class="params-panel"></aside>
+                <div class="editor-page__main">
+                    ${videoArea()}
+                    <div class="editor-bar" role="toolbar" aria-label="${t("Subtitle Editor")}">
+                        ${barButton("search", t("Search"), "Ctrl+F", ICONS.search)}
+                        <form class="editor-search" data-action="searchNext" role="search" hidden>
+                            <input type="search" class="form-input" id="editorSearchField" placeholder="${t("Search subtitles")}"
+                                aria-label="${t("Search subtitles")}">
+                            <button type="button" class="btn btn-ghost btn-square-sm" data-action="searchPrevious"
+                                aria-label="${t("Previous match")}" title="${t("Previous match")}">${ICONS.chevronUp}</button>
+                            <button type="submit" class="btn btn-ghost btn-square-sm" aria-label="${t("Next match")}"
+                                title="${t("Next match")}">${ICONS.chevronDown}</button>
+                            <button type="button" class="btn btn-ghost btn-square-sm" data-action="closeSearch"
+                                aria-label="${t("Close")}" title="${t("Close")}">${ICONS.x}</button>
+                        </form>
+                        <span class="work-bar__space"></span>
+                        ${projectType === 1 && barButton("retranslate", t("Re-translate All"), "", ICONS.textTranslate)}
+                        ${barButton("undo", t("Undo"), "Ctrl+Z", ICONS.undo)}
+                        ${barButton("redo", t("Redo"), "Ctrl+Y", html`<span class="editor-bar__redo">${ICONS.undo}</span>`)}
+                        ${projectType === 1 && html`
+                            <button type="button" class="btn btn-ghost btn-sm" data-action="layout"
+                                title="${t("Toggle Source Layout")}"></button>`}
+                    </div>
+                    ${lineTable(editor)}
+                </div>
+            </div>
+        </div>`,
+        {
+            actions: EDITOR_ACTIONS,
+            onLeave: () => {
+                editor.document.endTyping();
+                return editor.document.save();
+            },
+            onLanguage: drawEditorPage,
+        },
+    );
+    root.addEventListener("input", ({ target }) => {
+        if (target.dataset.column) typeInLine(target);
+        else if (target.id === "editorSearchField") handleEditorSearch(target.value);
+    }, { signal });
+    root.addEventListener("focusout", ({ target }) => target.dataset.column && _handleEditBlur(target), { signal });
+    document.addEventListener("keydown", pressEditorKey, { signal });
+    window.addEventListener("beforeunload", (event) => editor.hasEdits && event.preventDefault(), { signal });
+    host.listen("popout-window-closed", onPopoutWindowClosed, signal);
+    repeatUntil(signal, 1000, refreshRetranslateButton);
+
+    initParamsPanelState();
+    initColumnResize(signal);
+    showSourceLayout();
+    showSubtitleFont();
+    drawEditorPanel();
+    renderEditorEntries();
+    showHistoryButtons();
+    refreshRetranslateButton();
+    _refreshDiscardBtn();
+    showEditorVideos();
+}
+
+const EDITOR_ACTIONS = {
+    back: () => router.navigate(editorListPath()),
+    panel: toggleParamsPanel,
+    folder: editorOpenProjectDir,
+    delete: () => deleteProject(_editorState.project, forgetDeletedProject),
+    discard: discardEditorEdits,
+    import: importSrtFile,
+    generate: generateVideo,
+    search: openEditorSearch,
+    searchNext: editorSearchNext,
+    searchPrevious: editorSearchPrev,
+    closeSearch: closeEditorSearch,
+    retranslate: openRetranslateAllDialog,
+    undo: () => stepThroughHistory("undo"),
+    redo: () => stepThroughHistory("redo"),
+    layout: toggleSourceLayout,
+    mergeLine: (button) => mergeLineUp(placeOfLine(button)),
+    splitLine: (button) => splitLineInTwo(placeOfLine(button), button),
+    speaker: (button) => showSpeakerSwitcher(placeOfLine(button), button),
+    emotion: (button) => showEmotionSwitcher(placeOfLine(button), button),
+    play: (button) => {
+        playLine(placeOfLine(button), button.dataset.column);
+    },
+    syncPlay: () => VideoPreview.syncPlay(_editorState),
+    stopSync: () => VideoPreview.syncStop(_editorState),
+    collapse: toggleVideoCollapse,
+    popout: popoutVideoPreview,
+    restoreVideo: restoreVideoPreview,
+};
+
+function editorListPath() {
+    return (PROJECT_LISTS[_editorState.projectType] ?? PROJECT_LISTS[1]).path;
+}
+
+function pressEditorKey(event) {
+    if (topModal()) return;
+    const isInField = event.target.matches?.("input, textarea, select");
+    const key = event.key.toLowerCase();
+    const press = (action) => {
+        event.preventDefault();
+        action();
+    };
+    if (event.ctrlKey || event.metaKey) {
+        if (key === "f") press(openEditorSearch);
+        // In a field its own undo works, which knows the half-typed sentence.
+        else if (key === "z" && !isInField) press(EDITOR_ACTIONS[event.shiftKey ? "redo" : "undo"]);
+        else if (key === "y" && !isInField) press(EDITOR_ACTIONS.redo);
+    } else if (event.key === "Escape") {
+        closeEditorSearch();
+    } else if (event.key === " " && _editorState.synced && !isInField && !event.target.matches?.("button, summary")) {
+        const isPaused = document.getElementById("originalVideo")?.paused;
+        press(() => (isPaused ? VideoPreview.syncPlay(_editorState) : VideoPreview.syncStop(_editorState)));
+    }
+}
+
+// The burned column shows in the font that it will have.
+function showSubtitleFont() {
+    const { target_font_family: target, font_family: any } = _editorState.project.subtitle_style ?? {};
+    const family = sanitizeFontFamily(target || any);
+    document.querySelector(".editor-page").style.setProperty("--subtitle-font", family ? `"${family}", sans-serif` : "inherit");
+}
+
+// --- What is changed but not committed ---
+
+let discardCheck = 0;
+
+function _refreshDiscardBtn() {
+    clearTimeout(discardCheck);
+    discardCheck = setTimeout(async () => {
+        const editor = _editorState;
+        if (!editor) return;
+        editor.hasEdits = await _checkHasEdits(editor);
+        if (editor.projectType !== 3) await loadClipSpeeds(editor);
+        const button = document.getElementById("discardEditsBtn");
+        if (editor !== _editorState || !button) return;
+        button.disabled = !editor.hasEdits;
+        button.title = t(editor.hasEdits ? "Discard all unsaved changes" : "No unsaved changes");
+    }, 250);
+}
+
+async function _checkHasEdits({ projectId }) {
+    try {
+        const flags = await host.invoke("editor_has_edits", { projectId });
+        return ["settings", "srt", "source", "speaker", "emotion"].some((kind) => flags[`has_${kind}_edit`]);
+    } catch (error) {
+        console.warn("[Editor] It is not known whether there are changes:", error.message);
+        return false;
+    }
+}
+
+async function loadClipSpeeds(editor) {
+    try {
+        const { metadata } = await host.invoke("editor_get_clips_metadata", { projectId: editor.projectId });
+        editor.clips = metadata ?? {};
+    } catch (error) {
+        console.warn("[Editor] No speeds:", error.message);
+    }
+    if (editor !== _editorState) return;
+    for (const [place, row] of editor.list.drawnRows()) {
+        const cell = row.querySelector?.("[data-part=speed]");
+        if (cell) cell.textContent = _getSpeedLabel(place);
+    }
+}
+
+async function discardEditorEdits() {
+    const question = t("Are you sure you want to discard all changes? This cannot be undone.");
+    if (!(await showConfirm(question, { type: "danger", confirmText: t("Discard") }))) return;
+    const editor = _editorState;
+    const { projectId } = editor;
+    try {
+        await editor.document.save().catch(() => {}); // or it would come after the discard
+        await host.invoke("editor_discard_edits", { projectId });
+        const { settings } = await host.invoke("editor_init_edit", { projectId });
+        await loadEditorRecord(editor, settings);
+    } catch (error) {
+        toast(displayError(error, t("Failed to discard changes")), "error");
+        return;
+    }
+    if (editor !== _editorState) return;
+    showLoadedLines();
+    toast(t("Changes discarded"), "info");
+}
+
+function showLoadedLines() {
+    stopLineSounds();
+    showSubtitleFont();
+    drawEditorPanel();
+    renderEditorEntries();
+    showHistoryButtons();
+    _refreshDiscardBtn();
+}
+
+async function importSrtFile() {
+    const editor = _editorState;
+    if (!(await saveEditorLines(editor))) return;
+    try {
+        const { cancelled } = await host.invoke("editor_import_srt", { projectId: editor.projectId });
+        if (cancelled) return;
+        await loadEditorLines(editor);
+    } catch (error) {
+        toast(displayError(error, t("Failed to import SRT")), "error");
+        return;
+    }
+    if (editor !== _editorState) return;
+    showLoadedLines();
+    toast(t("SRT imported successfully"));
+}
+
+// --- Leaving ---
+
+async function mayLeaveEditor(editor) {
+    editor.document.endTyping();
+    await editor.document.save().catch(() => {});
+    const hasEdits = editor.isRetranslating || !editor.document.isSaved() || (await _checkHasEdits(editor));
+    if (!hasEdits) return true;
+    const question = t("You have unsaved changes. Discard them and leave?");
+    if (!(await showConfirm(question, { confirmText: t("Discard") }))) return false;
+    editor.document.isDiscarded = true; // whatever still comes in is of no use
+    editor.hasEdits = false;
+    await host.invoke("editor_discard_edits", { projectId: editor.projectId }).catch((error) => {
+        console.warn("[Editor] Not discarded:", error.message);
+    });
+    return true;
+}
+
+function forgetDeletedProject() {
+    _editorState.document.isDiscarded = true;
+    router.setLeaveGuard(null);
+    router.navigate(editorListPath());
+}
+
+function editorOpenProjectDir() {
+    const { project_dir: folder, video_dir: other } = _editorState.project;
+    if (folder || other) return openProjectDir(folder || other);
+    return toast(t("Project directory not available"), "warning");
+}
+
+function editorRenameProject() {
+    const editor = _editorState;
+    showRenameDialog(editor.projectId, editor.project.name, (name) => {
+        editor.project.name = name;
+        editor._originalProject.name = name;
+        if (editor === _editorState) drawEditorPanel();
+    });
+}
+
+// --- The new film ---
+
+async function generateVideo() {
+    const editor = _editorState;
+    const { projectId, projectType } = editor;
+    editor.document.endTyping();
+    if (!(await saveEditorLines(editor))) return;
+    const refuse = (message) => showError(message, "editor", { level: "modal" });
+    try {
+        await host.invoke("editor_apply_settings", { projectId });
+        await host.invoke("editor_apply_srt", { projectId });
+    } catch (error) {
+        showError(displayError(error, t("Failed to apply changes")), "editor", { level: "modal", error });
+        return;
+    }
+    Object.assign(editor, { hasEdits: false, _changedKeys: [] });
+    editor._originalProject = structuredClone(editor.project);
+    if (editor === _editorState) _refreshDiscardBtn();
+
+    const speakers = await speakersWithoutVoice(editor);
+    if (speakers.length > 0) {
+        refuse(tf("These speakers have no usable voice reference: {0}. Please assign a built-in voice to them (or fix their segment assignment), then try again.", [speakers.join(", ")]));
+        return;
+    }
+    if (lacksVoice(editor)) {
+        refuse(t("Please select a voice for Built-in Characters or Custom Role, then try again."));
+        return;
+    }
+    try {
+        const stepKey = projectType === 3 ? "subtitle_burn" : "tts_synthesis";
+        const answer = await api.post("/pipeline/retry", { project_id: projectId, step_key: stepKey });
+        if (answer?.success === false) throw new Error(answer.error);
+    } catch (error) {
+        const isBusy = error.status === 409 || /already running|ERR_PIPELINE_BUSY/i.test(error.message);
+        if (isBusy) showModal(t("Tip / Hint / Prompt"), t("Process already running, please wait for completion before retrying"));
+        else showError(displayError(error, t("Generation failed")), "audio", { level: "modal", error });
+        return;
+    }
+    if (editor === _editorState) router.navigate(`/pipeline/${projectId}?fromRetry=1`);
+}
+
+async function speakersWithoutVoice({ projectId, projectType, project }) {
+    if (projectType === 3 || !project.enable_multi_speaker) return [];
+    try {
+        return (await host.invoke("check_clone_references", { projectId })) ?? [];
+    } catch (error) {
+        console.warn("[Editor] The voices are checked by the run alone:", error.message);
+        return [];
+    }
+}
+
+// A built-in voice that nobody has chosen would speak.
+function lacksVoice({ projectType, project }) {
+    const { voice_clone_mode: mode, target_role: role, tts_model: quality, bytedance_speaker: cloudVoice } = project;
+    if (projectType === 3 || project.enable_multi_speaker || ![0, "0"].includes(mode)) return false;
+    return !role?.trim() && !(quality === "professional" && cloudVoice);
+}
