@@ -67,7 +67,7 @@ function typeInLine(field) {
     showHistoryButtons();
     editor.saveTimer ??= setTimeout(() => {
         editor.saveTimer = null;
-        editor.document.save().catch((error) => console.warn("[Editor] Not saved yet:", error.message));
+        editor.document.save().then(_refreshDiscardBtn, (error) => console.warn("[Editor] Not saved yet:", error.message));
     }, TYPING_SAVE_MS);
 }
 
