@@ -165,10 +165,11 @@ int count_text_lines(std::string_view text)
     return static_cast<int>(std::ranges::count(text, '\n')) + 1;
 }
 
-// The cue of the same number, else the one that begins nearest; null only in an empty list.
-const SrtCue* find_source_cue(std::span<const SrtCue> source, const SrtCue& target)
+// The cue of the same number, else the one that begins nearest; null only in an empty list. Numbers say
+// nothing once the user has merged or split lines of one language.
+const SrtCue* find_source_cue(std::span<const SrtCue> source, const SrtCue& target, bool same_count)
 {
-    auto found = std::ranges::find(source, target.index, &SrtCue::index);
+    auto found = same_count ? std::ranges::find(source, target.index, &SrtCue::index) : source.end();
     if (found == source.end())
         found = std::ranges::min_element(source, {},
                                          [&](const SrtCue& cue) { return abs(cue.start - target.start); });
@@ -284,7 +285,7 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
         };
         Row edge{"Target", set_text(cue.text, style.font_family)};
         Row far{"Source", {}};
-        if (const SrtCue* pair = find_source_cue(source, cue))
+        if (const SrtCue* pair = find_source_cue(source, cue, source.size() == target.size()))
             far.text = set_text(pair->text, source_font);
         if (source_at_edge)
             std::swap(edge, far);

@@ -177,13 +177,12 @@ void append_text(std::string& out, std::string_view text)
 }
 
 // Old programs end their lines with a carriage return alone.
-std::string with_line_feeds(std::string_view text)
+std::string with_line_feeds(std::string text)
 {
-    std::string changed(text);
-    for (std::size_t at = changed.find('\r'); at != std::string::npos; at = changed.find('\r', at + 1))
-        if (at + 1 == changed.size() || changed[at + 1] != '\n')
-            changed[at] = '\n';
-    return changed;
+    for (std::size_t at = text.find('\r'); at != std::string::npos; at = text.find('\r', at + 1))
+        if (at + 1 == text.size() || text[at + 1] != '\n')
+            text[at] = '\n';
+    return text;
 }
 
 // Of the tag that `text` begins with; 0 when that is no tag.
@@ -209,7 +208,7 @@ std::vector<SrtCue> parse_srt(std::string_view text)
     if (text.starts_with(BYTE_ORDER_MARK))
         text.remove_prefix(BYTE_ORDER_MARK.size());
     if (text.find('\r') != std::string_view::npos)
-        return SrtReader().read(with_line_feeds(text));
+        return SrtReader().read(with_line_feeds(std::string(text)));
     return SrtReader().read(text);
 }
 
@@ -234,7 +233,7 @@ Result<> write_srt_file(const fs::path& file, std::span<const SrtCue> cues)
     for (const SrtCue& cue : cues) {
         text += fmt::format("{}\n{} --> {}\n", cue.index, format_srt_timestamp(cue.start),
                             format_srt_timestamp(cue.end));
-        append_text(text, strip_term_markers(cue.text, MarkerBlank::After));
+        append_text(text, with_line_feeds(strip_term_markers(cue.text, MarkerBlank::After)));
         text += "\n\n";
     }
     if (Result<> written = write_file_atomic(file, text); !written) {

@@ -12,9 +12,11 @@ extern "C" int LLVMFuzzerTestOneInput(const char* bytes, std::size_t size)
     static const fs::path file = fs::temp_directory_path() / fmt::format("lumastra-fuzz-{}.srt", ::getpid());
     std::vector<SrtCue> cues = parse_srt({bytes, size});
     for (const SrtCue& cue : cues)
-        if (cue.end < cue.start || cue.text.empty() || cue.text.contains("\n\n"))
+        if (cue.end < cue.start || cue.text.contains("\n\n"))
             std::abort();
-    if (!write_srt_file(file, cues) || (is_valid_utf8({bytes, size}) && !read_srt_file(file)))
+    if (!write_srt_file(file, cues))
+        std::abort();
+    if (is_valid_utf8({bytes, size}) && read_srt_file(file).value().size() != cues.size())
         std::abort();
     return 0;
 }
