@@ -7,6 +7,7 @@
 #include "base/events.h"
 #include "base/log.h"
 #include "base/tasks.h"
+#include "download/downloads.h"
 #include "models/native_lib_setup.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/step_marks.h"
@@ -28,6 +29,7 @@ void start_background_work(WindowShell& shell, const std::filesystem::path& prog
         {"config-bridge", [](std::stop_token) { write_config_bridge(); }},
         {"desktop-entry", [program](std::stop_token) { register_desktop_entry(program); }},
         {"recovery", [](std::stop_token) { recover_stale_projects(pipeline_runs()); }},
+        {"download-recovery", [](std::stop_token) { recover_interrupted_downloads(); }},
     };
     set_sample_sync_status("pending");
     for (Work& work : all)

@@ -17,6 +17,7 @@
 #include "commands/tables.h"
 #include "diagnostics/crash_client.h"
 #include "diagnostics/crash_reports.h"
+#include "download/history.h"
 #include "gtk/gtk_shell.h"
 #include "models/model_progress.h"
 #include "pipeline/pipeline.h"
@@ -121,6 +122,7 @@ int run(const std::vector<std::string>& arguments)
     }
     log_info("lumastra_lib::performance", "[PerfMon] Performance monitoring initialized");
     open_project_store(compute_progress_pct);
+    keep_download_history_in_step();
     fetch_held_back_data();
     Dispatcher dispatcher(all_commands(), **shell);
     set_taskbar_receiver([&](std::optional<int> percent) {

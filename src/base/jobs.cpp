@@ -1,5 +1,6 @@
 #include "base/jobs.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/guarded.h"
@@ -47,6 +48,14 @@ bool cancel_job(std::string_view kind, std::string_view key)
     for (std::stop_source& stop : found)
         stopped |= stop.request_stop();
     return stopped;
+}
+
+bool is_job_at_work(std::string_view kind, std::string_view key)
+{
+    return jobs_at_work().read([&](const auto& jobs) {
+        return std::ranges::any_of(
+            jobs, [&](const Entry& each) { return each.kind == kind && each.key == key; });
+    });
 }
 
 bool any_job_at_work()

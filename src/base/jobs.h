@@ -32,4 +32,6 @@ private:
 // True when jobs of this kind and key were at work and not cancelled before. They end a little later.
 bool cancel_job(std::string_view kind, std::string_view key);
 
+// Also true of one that was cancelled and has not ended yet.
+bool is_job_at_work(std::string_view kind, std::string_view key);
 bool any_job_at_work();

@@ -227,7 +227,11 @@ void kill_all_children() noexcept
 Result<ProcessResult> run_process(ProcessOptions options, std::stop_token stop, const ProcessWatch& watch)
 {
     options.output = options.errors = ChildStream::Pipe;
-    ChildProcess child = TRY(ChildProcess::start(options));
+    return follow_process(TRY(ChildProcess::start(options)), std::move(stop), watch);
+}
+
+Result<ProcessResult> follow_process(ChildProcess child, std::stop_token stop, const ProcessWatch& watch)
+{
     // Declared last, so that it cannot outlive the child.
     std::stop_callback kill_on_stop(stop, [&] { child.kill(); });
     child.close_input();

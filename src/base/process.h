@@ -74,6 +74,9 @@ struct ProcessWatch {
 // handed over and not kept.
 Result<ProcessResult> run_process(ProcessOptions options, std::stop_token stop = {},
                                   const ProcessWatch& watch = {});
+// The same for a child that runs already, started with pipes for its output and errors.
+Result<ProcessResult> follow_process(ChildProcess child, std::stop_token stop = {},
+                                     const ProcessWatch& watch = {});
 
 // False at the end of the stream or on an error; resumes after interrupts.
 bool write_all(int file, std::string_view bytes);

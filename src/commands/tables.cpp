@@ -14,6 +14,7 @@ std::vector<Command> all_commands()
              batch_commands,
              record_commands,
              subtitle_commands,
+             download_commands,
          })
         for (Command& row : table())
             all.push_back(std::move(row));

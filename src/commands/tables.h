@@ -15,5 +15,6 @@ std::vector<Command> pipeline_commands();
 std::vector<Command> batch_commands();
 std::vector<Command> record_commands();
 std::vector<Command> subtitle_commands();
+std::vector<Command> download_commands();
 
 std::vector<Command> all_commands();

@@ -1,0 +1,50 @@
+#include "commands/tables.h"
+#include "download/downloads.h"
+#include "download/video_info.h"
+#include "download/ytdlp.h"
+
+std::vector<Command> download_commands()
+{
+    return {
+        command("parse_video", Runs::Task, {"url"},
+                [](const CallContext& call, const std::string& url) -> Result<JsonRecord> {
+                    VideoInfo info = TRY(get_video_info(url, call.stop));
+                    return json_of(info);
+                }),
+        command("start_download", Runs::Task,
+                {"url", "title", "thumbnail", "platform", "formatId", "qualityLabel", "format", "projectId"},
+                [](const std::string& url, const std::string& title, const std::string& thumbnail,
+                   const std::string& platform, const std::string& format_id, const std::string& quality,
+                   const std::string& format, const std::optional<std::string>& project_id) {
+                    return start_download({url, title, thumbnail, platform_named(platform), format_id, quality,
+                                           format, project_id.value_or("")});
+                }),
+        command("cancel_download", Runs::Task, {"downloadId"}, cancel_download),
+        command("get_download_settings", Runs::Task, {},
+                []() -> Result<JsonRecord> {
+                    DownloadSettings settings = TRY(load_download_settings());
+                    return json_of(settings);
+                }),
+        command("save_download_settings", Runs::Task, {"settings"},
+                [](const DownloadSettings& settings) -> Result<bool> {
+                    TRY(store_download_settings(settings));
+                    return true;
+                }),
+        command("verify_ytdlp", Runs::Task, {},
+                [](const CallContext& call) { return verify_ytdlp(call.stop); }),
+        command("get_download_history", Runs::Task, {},
+                [](const CallContext& call) -> Result<JsonRecord> {
+                    std::vector<DownloadRecord> records = TRY(get_download_history(call.shell));
+                    JsonRecord list = JsonRecord::array();
+                    for (const DownloadRecord& record : records)
+                        list.push_back(json_of(record));
+                    return list;
+                }),
+        command("clear_download_history", Runs::Task, {},
+                []() -> Result<bool> {
+                    TRY(clear_download_history());
+                    return true;
+                }),
+        command("delete_download_record", Runs::Task, {"downloadId"}, delete_download_record),
+    };
+}

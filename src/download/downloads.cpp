@@ -1,0 +1,461 @@
+#include "download/downloads.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "base/error_text.h"
+#include "base/events.h"
+#include "base/jobs.h"
+#include "base/log.h"
+#include "base/path_use.h"
+#include "base/random.h"
+#include "base/tasks.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "download/output_reader.h"
+#include "download/share_text.h"
+#include "download/thumbnail.h"
+#include "download/ytdlp.h"
+#include "media/ffmpeg.h"
+#include "projects/project.h"
+#include "settings/config.h"
+#include "shell/window_shell.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* LOG = "download_core::download";
+constexpr const char* SERVICE_LOG = "lumastra_lib::services::download";
+constexpr const char* JOB = "download";
+
+std::int64_t seconds_since_1970()
+{
+    return milliseconds_since_1970() / 1000;
+}
+
+std::string_view id_prefix(std::string_view id)
+{
+    return id.substr(0, 8);
+}
+
+// "Title_20260301_081530_1b9d6bcd"
+std::string download_folder_name(std::string_view title, std::string_view id)
+{
+    constexpr std::size_t LONGEST_TITLE = 200; // in bytes; titles of short films are whole captions
+    std::u32string clean = to_code_points(title);
+    std::ranges::replace_if(
+        clean, [](char32_t c) { return !is_alphanumeric(c) && c != ' ' && c != '-' && c != '_'; }, U'_');
+    std::string name = to_utf8(clean);
+    std::string now = format_local_time(std::chrono::system_clock::now(), "%Y%m%d_%H%M%S");
+    return fmt::format("{}_{}_{}", cut_to_bytes(name, LONGEST_TITLE), now, id_prefix(id));
+}
+
+// What yt-dlp was fetching when it ended. Another try has a folder of its own.
+void remove_unfinished_folder(const DownloadRecord& record)
+{
+    if (!record.download_dir.ends_with(fmt::format("_{}", id_prefix(record.id))))
+        return;
+    std::error_code error;
+    fs::remove_all(record.download_dir, error);
+    if (error)
+        log_warn(LOG, "[Download] Failed to delete dir {}: {}", record.download_dir, error.message());
+}
+
+// Joins what arrives in pieces.
+class Lines
+{
+public:
+    void add(std::string_view piece, const std::function<void(std::string_view)>& read)
+    {
+        m_rest.append(piece);
+        std::size_t end = m_rest.rfind('\n');
+        if (end == std::string::npos)
+            return;
+        for (std::string_view line : split_lines(std::string_view(m_rest).substr(0, end + 1)))
+            if (is_valid_utf8(line))
+                read(line);
+        m_rest.erase(0, end + 1);
+    }
+
+private:
+    std::string m_rest;
+};
+
+class RunningDownload
+{
+public:
+    static Result<std::unique_ptr<RunningDownload>> start(DownloadRecord record, const DownloadRequest& request,
+                                                          const std::string& ytdlp, DownloadSettings settings);
+    void follow(std::stop_token program_ends);
+
+private:
+    RunningDownload(DownloadRecord record, std::string project_id, DownloadSettings settings, PathUse folder,
+                    YtdlpRun run, ChildProcess child)
+        : m_record(std::move(record)), m_project_id(std::move(project_id)), m_settings(std::move(settings)),
+          m_folder(std::move(folder)), m_run(std::move(run)), m_child(std::move(child)),
+          m_job(std::make_unique<Job>(JOB, m_record.id)), m_file(m_record.download_dir)
+    {}
+    void read_output(std::string_view line);
+    void read_errors(std::string_view line);
+    void note_progress(const ProgressLine& line);
+    std::string end(const Result<ProcessResult>& result);
+    void end_project(const std::string& error) const;
+    void report(const ProgressLine& line, const std::string& error = "") const;
+
+    DownloadRecord m_record;
+    std::string m_project_id;
+    DownloadSettings m_settings;
+    std::optional<PathUse> m_folder;
+    YtdlpRun m_run;
+    ChildProcess m_child;
+    std::unique_ptr<Job> m_job;
+    OutputFile m_file;
+    ProgressFilter m_filter;
+    std::string m_errors; // the end of the error output, which tells the reason
+};
+
+Result<std::unique_ptr<RunningDownload>> RunningDownload::start(DownloadRecord record,
+                                                                const DownloadRequest& request,
+                                                                const std::string& ytdlp,
+                                                                DownloadSettings settings)
+{
+    std::vector<std::string> arguments{
+        "--newline",
+        "--no-mtime", // the film is as old as its download
+        "-f", select_download_format(request.format_id, request.quality_label),
+        "--merge-output-format", "mp4",
+        // yt-dlp runs in the download's folder, whose name could hold what a template expands.
+        "-o", "%(title).200B.%(ext)s",
+    };
+    if (ffmpeg_path().contains('/')) { // else yt-dlp finds it as we do
+        arguments.emplace_back("--ffmpeg-location");
+        arguments.push_back(fs::absolute(ffmpeg_path()));
+    }
+    YtdlpRun run = prepare_ytdlp(ytdlp, std::move(arguments), record.url, settings);
+    run.process.folder = record.download_dir;
+    run.process.output = run.process.errors = ChildStream::Pipe;
+    PathUse folder = TRY(PathUse::begin(record.download_dir));
+    ChildProcess child = TRY(ChildProcess::start(run.process));
+    return std::unique_ptr<RunningDownload>(
+        new RunningDownload(std::move(record), request.project_id, std::move(settings), std::move(folder),
+                            std::move(run), std::move(child)));
+}
+
+void RunningDownload::follow(std::stop_token program_ends)
+{
+    std::stop_callback cancel(std::move(program_ends), [&] { cancel_job(JOB, m_record.id); });
+    Lines output, errors;
+    Result<ProcessResult> result = follow_process(
+        std::move(m_child), m_job->stop(),
+        {.output = [&](std::string_view piece) { output.add(piece, [&](auto line) { read_output(line); }); },
+         .errors = [&](std::string_view piece) { errors.add(piece, [&](auto line) { read_errors(line); }); }});
+    std::string error = end(result);
+    end_project(error);
+    m_run.cookies.reset();
+    m_folder.reset();
+    m_job.reset();
+    report({.percent = m_record.percent}, error);
+    if (m_record.status == DownloadStatus::Completed && !m_record.thumbnail.empty())
+        fetch_download_thumbnail(m_record, m_settings.proxy);
+}
+
+void RunningDownload::read_output(std::string_view line)
+{
+    log_info(LOG, "[Download] yt-dlp: {}", line);
+    m_file.read(line);
+    if (std::optional<ProgressLine> progress = parse_progress_line(line)) {
+        note_progress(*progress);
+        if (m_filter.passes(progress->percent, std::chrono::steady_clock::now()))
+            report(*progress);
+    }
+}
+
+void RunningDownload::read_errors(std::string_view line)
+{
+    constexpr std::size_t KEPT = 4096;
+    log_info(LOG, "[Download] [{}] stderr: {}", m_record.id, line);
+    m_errors.append(line).append("\n");
+    if (m_errors.size() > KEPT)
+        m_errors.erase(0, m_errors.size() - KEPT);
+}
+
+// The file with the history is written anew each time.
+void RunningDownload::note_progress(const ProgressLine& line)
+{
+    constexpr double STEP = 5;
+    if (line.percent - m_record.percent < STEP)
+        return;
+    m_record.percent = line.percent;
+    (void)change_download_record(m_record.id, [&](DownloadRecord& stored) {
+        stored.percent = line.percent;
+        stored.speed = line.speed;
+        stored.eta = line.eta;
+        if (stored.file_path.empty())
+            stored.file_path = m_file.path().string();
+    });
+}
+
+// Brings the record to its last state; the error text is empty when the film is there.
+std::string RunningDownload::end(const Result<ProcessResult>& result)
+{
+    std::optional<fs::path> file;
+    if (result && result->exit_code == 0)
+        file = m_file.find();
+    std::string error;
+    if (file) {
+        std::error_code ignored;
+        std::uintmax_t size = fs::file_size(*file, ignored);
+        m_record.status = DownloadStatus::Completed;
+        m_record.percent = 100;
+        m_record.file_path = file->string();
+        m_record.file_size = size == static_cast<std::uintmax_t>(-1) ? 0 : size;
+        DownloadRecord described = m_record;
+        described.downloaded_at = seconds_since_1970();
+        if (auto saved = save_download_metadata(described); !saved)
+            log_error(LOG, "[Download] Failed to save metadata: {}", saved.error());
+    } else {
+        bool cancelled = m_job->stop().stop_requested();
+        m_record.status = cancelled ? DownloadStatus::Cancelled : DownloadStatus::Failed;
+        m_record.percent = 0;
+        if (cancelled)
+            log_info(LOG, "[Download] {} was cancelled", m_record.id);
+        else if (m_errors.empty())
+            log_warn(LOG, "[Download] failed with empty stderr (process killed or crashed?)");
+        else
+            log_warn(LOG, "[Download] failed, raw stderr follows:\n{}", trim(m_errors));
+        error = cancelled ? user_cancelled_error() : fmt::format("[{}]", map_ytdlp_error(m_errors));
+        remove_unfinished_folder(m_record);
+    }
+    auto changed = change_download_record(m_record.id, [&](DownloadRecord& stored) {
+        if (m_record.status == DownloadStatus::Completed)
+            stored = m_record;
+        else
+            stored.status = m_record.status;
+    });
+    if (!changed)
+        log_error(LOG, "[Download] Failed to update history record: {}", changed.error());
+    return error;
+}
+
+// Here and not by the page, which the user may have left.
+void RunningDownload::end_project(const std::string& error) const
+{
+    if (m_project_id.empty())
+        return;
+    Json fields{{"error_message", error.empty() ? Json() : Json(error)}};
+    ProjectStatus status = ProjectStatus::Failed;
+    if (m_record.status == DownloadStatus::Cancelled)
+        status = ProjectStatus::Cancelled;
+    if (m_record.status == DownloadStatus::Completed) {
+        status = ProjectStatus::Completed;
+        fields["output_path"] = m_record.file_path;
+    }
+    Result<> updated = update_project_fields(m_project_id, fields);
+    if (updated)
+        updated = update_project_status(m_project_id, status);
+    if (!updated)
+        log_warn(LOG, "[Download] Project {} does not know of its download: {}", m_project_id, updated.error());
+}
+
+void RunningDownload::report(const ProgressLine& line, const std::string& error) const
+{
+    auto text_or_null = [](const std::string& text) {
+        return text.empty() ? JsonRecord(nullptr) : JsonRecord(text);
+    };
+    bool has_ended = m_record.status != DownloadStatus::Downloading;
+    emit_event("download-progress", {
+                                        {"download_id", m_record.id},
+                                        {"status", name_of(m_record.status)},
+                                        {"percent", line.percent},
+                                        {"downloaded_size", line.downloaded_size},
+                                        {"total_size", line.total_size},
+                                        {"speed", line.speed},
+                                        {"eta", line.eta},
+                                        {"file_path", text_or_null(has_ended ? m_record.file_path : "")},
+                                        {"error_message", text_or_null(error)},
+                                    });
+}
+
+// The project's folder "output", else the account's download folder.
+fs::path base_folder(const std::string& project_id)
+{
+    if (project_id.empty())
+        return user_download_storage_path();
+    if (std::optional<fs::path> project = project_dir_by_id(project_id))
+        return *project / "output";
+    log_warn(SERVICE_LOG, "[Download] Project {} not found, using default path", project_id);
+    return user_download_storage_path();
+}
+
+Result<std::string> start_in(const fs::path& base, const DownloadRequest& request)
+{
+    std::string url = normalize_douyin_url(request.url);
+    std::string ytdlp = TRY(locate_ytdlp());
+    DownloadSettings settings = TRY(load_download_settings());
+    std::string id = random_uuid();
+    log_info(LOG, "[Download] download_id={}, binary={}", id, ytdlp);
+
+    fs::path folder = base / download_folder_name(request.title, id);
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) {
+        log_error(LOG, "[Download] failed to create download directory {}: {}", folder, error.message());
+        return download_error("ERR_PROJECT_DIR_FAILED");
+    }
+    DownloadRecord record{
+        .id = id,
+        .url = std::move(url),
+        .title = request.title,
+        .thumbnail = request.thumbnail,
+        .thumbnail_path = "",
+        .platform = request.platform,
+        .quality = request.quality_label,
+        .format = request.format,
+        .file_path = "",
+        .download_dir = folder.string(),
+        .downloaded_at = seconds_since_1970(),
+        .status = DownloadStatus::Downloading,
+    };
+    auto running = RunningDownload::start(record, request, ytdlp, std::move(settings));
+    if (!running) {
+        remove_unfinished_folder(record);
+        return std::unexpected(running.error());
+    }
+    Result<> saved = change_download_history([&](std::vector<DownloadRecord>& records) {
+        records.insert(records.begin(), record);
+        return true;
+    });
+    if (!saved)
+        log_error(LOG, "[Download] Failed to save initial history record: {}", saved.error());
+    if (!request.project_id.empty())
+        (void)update_project_fields(request.project_id, {{"download_id", id}});
+    background_tasks().spawn(fmt::format("download-{}", id_prefix(id)),
+                             [running = std::move(*running)](std::stop_token stop) { running->follow(stop); });
+    return id;
+}
+
+// A record may name any folder; only what lies below the account's download folder is deleted.
+Result<> delete_download_folder(const fs::path& folder)
+{
+    std::error_code error;
+    if (fs::file_type type = fs::symlink_status(folder, error).type(); type == fs::file_type::symlink)
+        return coded_failure("ERR_PERMISSION_DENIED", "Download directory is a symlink — refusing to delete");
+    else if (error || type == fs::file_type::not_found)
+        return {};
+    fs::path root = fs::canonical(user_download_storage_path(), error);
+    if (error)
+        return failure("Cannot verify storage root: {}", system_error(error));
+    fs::path resolved = fs::canonical(folder, error);
+    if (error)
+        return failure("Cannot verify download directory: {}", system_error(error));
+    if (resolved == root || !is_inside(root, resolved))
+        return coded_failure("ERR_PERMISSION_DENIED", "Download directory escapes storage root");
+    log_info(SERVICE_LOG, "[Download] Deleting download directory: {}", resolved.string());
+    if (fs::remove_all(resolved, error); error)
+        log_warn(SERVICE_LOG, "[Download] Failed to delete dir {}: {}", resolved.string(), error.message());
+    return {};
+}
+
+// Gives the records that were still at work when the program ended.
+Result<std::vector<DownloadRecord>> mark_interrupted_downloads()
+{
+    std::vector<DownloadRecord> interrupted;
+    Result<> changed = change_download_history([&](std::vector<DownloadRecord>& records) {
+        for (DownloadRecord& record : records)
+            if (record.status == DownloadStatus::Downloading && !is_job_at_work(JOB, record.id)) {
+                record.status = DownloadStatus::Interrupted;
+                interrupted.push_back(record);
+            }
+        return !interrupted.empty();
+    });
+    if (changed)
+        return interrupted;
+    log_warn(SERVICE_LOG, "[Download] Failed to repair interrupted records: {}", changed.error());
+    return std::unexpected(changed.error());
+}
+
+}
+
+Result<std::string> start_download(DownloadRequest request)
+{
+    log_info(SERVICE_LOG,
+             "[Download] start_download called: url={}, title={}, formatId={}, qualityLabel={}, projectId={}",
+             request.url, request.title, request.format_id, request.quality_label, request.project_id);
+    fs::path base = base_folder(request.project_id);
+    std::error_code error;
+    fs::create_directories(base, error);
+    if (error) {
+        log_error(SERVICE_LOG, "[Download] Failed to create download base directory: {}", error.message());
+        return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to create download directory");
+    }
+    auto set_project_status = [&](ProjectStatus status) {
+        if (!request.project_id.empty())
+            (void)update_project_status(request.project_id, status);
+    };
+    set_project_status(ProjectStatus::Processing);
+    Result<std::string> id = start_in(base, request);
+    if (!id)
+        set_project_status(ProjectStatus::Failed);
+    return id;
+}
+
+bool cancel_download(const std::string& id)
+{
+    if (!cancel_job(JOB, id)) {
+        log_warn(LOG, "Download {} not found", id);
+        return false;
+    }
+    log_info(LOG, "Download {} cancelled", id);
+    for (auto end = std::chrono::steady_clock::now() + 2s;
+         is_job_at_work(JOB, id) && std::chrono::steady_clock::now() < end;)
+        std::this_thread::sleep_for(20ms);
+    return true;
+}
+
+Result<std::vector<DownloadRecord>> get_download_history(WindowShell& shell)
+{
+    (void)mark_interrupted_downloads();
+    std::vector<DownloadRecord> records = TRY(load_download_history());
+    for (const DownloadRecord& record : records) {
+        if (!record.thumbnail_path.empty())
+            shell.allow_directory(fs::path(record.thumbnail_path).parent_path(), false);
+        if (!record.download_dir.empty())
+            shell.allow_directory(record.download_dir, true);
+    }
+    return records;
+}
+
+Result<bool> delete_download_record(const std::string& id)
+{
+    if (is_job_at_work(JOB, id)) {
+        log_info(SERVICE_LOG, "[Download] Download {} still active, cancelling before delete", id);
+        cancel_download(id);
+    }
+    std::vector<DownloadRecord> records = TRY(load_download_history());
+    auto found = std::ranges::find(records, id, &DownloadRecord::id);
+    if (found == records.end())
+        return false;
+    if (!found->download_dir.empty())
+        TRY(delete_download_folder(found->download_dir));
+    TRY(change_download_history([&](std::vector<DownloadRecord>& current) {
+        std::erase_if(current, [&](const DownloadRecord& record) { return record.id == id; });
+        return true;
+    }));
+    return true;
+}
+
+void recover_interrupted_downloads()
+{
+    remove_leftover_cookies();
+    for (const DownloadRecord& record : mark_interrupted_downloads().value_or(std::vector<DownloadRecord>{}))
+        remove_unfinished_folder(record);
+    for (const auto& project : list_project_records(ProjectType::VideoDownload)) {
+        ProjectStatus status{member_or(*project, "status", 0)};
+        if ((status != ProjectStatus::Processing && status != ProjectStatus::ExtractingAudio) ||
+            is_job_at_work(JOB, member_or(*project, "download_id", "")))
+            continue;
+        if (auto updated = update_project_status(member_or(*project, "id", ""), ProjectStatus::Failed); !updated)
+            log_warn(LOG, "[Download] Failed to recover an interrupted download: {}", updated.error());
+    }
+}
