@@ -53,8 +53,8 @@ bool cancel_job(std::string_view kind, std::string_view key)
 bool is_job_at_work(std::string_view kind, std::string_view key)
 {
     return jobs_at_work().read([&](const auto& jobs) {
-        return std::ranges::any_of(
-            jobs, [&](const Entry& each) { return each.kind == kind && each.key == key; });
+        return std::ranges::any_of(jobs,
+                                   [&](const Entry& each) { return each.kind == kind && each.key == key; });
     });
 }
 

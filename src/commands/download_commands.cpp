@@ -16,8 +16,8 @@ std::vector<Command> download_commands()
                 [](const std::string& url, const std::string& title, const std::string& thumbnail,
                    const std::string& platform, const std::string& format_id, const std::string& quality,
                    const std::string& format, const std::optional<std::string>& project_id) {
-                    return start_download({url, title, thumbnail, platform_named(platform), format_id, quality,
-                                           format, project_id.value_or("")});
+                    return start_download({url, title, thumbnail, platform_named(platform), format_id,
+                                           quality, format, project_id.value_or("")});
                 }),
         command("cancel_download", Runs::Task, {"downloadId"}, cancel_download),
         command("get_download_settings", Runs::Task, {},

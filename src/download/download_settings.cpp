@@ -3,8 +3,8 @@
 #include <mutex>
 
 #include "base/log.h"
-#include "base/text.h"
 #include "base/system.h"
+#include "base/text.h"
 #include "shell/known_folders.h"
 
 namespace {

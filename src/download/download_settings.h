@@ -1,7 +1,7 @@
 // How films are fetched: the user's proxy, and whose cookies yt-dlp shows to the sites.
 //
-// Kept in download_settings.json in the user's folder for configurations. Read anew whenever a value is needed,
-// so that a change counts for the very next download.
+// Kept in download_settings.json in the user's folder for configurations. Read anew whenever a value is
+// needed, so that a change counts for the very next download.
 #pragma once
 
 #include <functional>

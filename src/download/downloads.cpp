@@ -85,8 +85,10 @@ private:
 class RunningDownload
 {
 public:
-    static Result<std::unique_ptr<RunningDownload>> start(DownloadRecord record, const DownloadRequest& request,
-                                                          const std::string& ytdlp, DownloadSettings settings);
+    static Result<std::unique_ptr<RunningDownload>> start(DownloadRecord record,
+                                                          const DownloadRequest& request,
+                                                          const std::string& ytdlp,
+                                                          DownloadSettings settings);
     void follow(std::stop_token program_ends);
 
 private:
@@ -123,10 +125,13 @@ Result<std::unique_ptr<RunningDownload>> RunningDownload::start(DownloadRecord r
     std::vector<std::string> arguments{
         "--newline",
         "--no-mtime", // the film is as old as its download
-        "-f", select_download_format(request.format_id, request.quality_label),
-        "--merge-output-format", "mp4",
+        "-f",
+        select_download_format(request.format_id, request.quality_label),
+        "--merge-output-format",
+        "mp4",
         // yt-dlp runs in the download's folder, whose name could hold what a template expands.
-        "-o", "%(title).200B.%(ext)s",
+        "-o",
+        "%(title).200B.%(ext)s",
     };
     if (ffmpeg_path().contains('/')) { // else yt-dlp finds it as we do
         arguments.emplace_back("--ffmpeg-location");
@@ -137,9 +142,9 @@ Result<std::unique_ptr<RunningDownload>> RunningDownload::start(DownloadRecord r
     run.process.output = run.process.errors = ChildStream::Pipe;
     PathUse folder = TRY(PathUse::begin(record.download_dir));
     ChildProcess child = TRY(ChildProcess::start(run.process));
-    return std::unique_ptr<RunningDownload>(
-        new RunningDownload(std::move(record), request.project_id, std::move(settings), std::move(folder),
-                            std::move(run), std::move(child)));
+    return std::unique_ptr<RunningDownload>(new RunningDownload(std::move(record), request.project_id,
+                                                                std::move(settings), std::move(folder),
+                                                                std::move(run), std::move(child)));
 }
 
 void RunningDownload::follow(std::stop_token program_ends)
@@ -149,7 +154,8 @@ void RunningDownload::follow(std::stop_token program_ends)
     Result<ProcessResult> result = follow_process(
         std::move(m_child), m_job->stop(),
         {.output = [&](std::string_view piece) { output.add(piece, [&](auto line) { read_output(line); }); },
-         .errors = [&](std::string_view piece) { errors.add(piece, [&](auto line) { read_errors(line); }); }});
+         .errors =
+             [&](std::string_view piece) { errors.add(piece, [&](auto line) { read_errors(line); }); }});
     std::string error = end(result);
     end_project(error);
     m_run.cookies.reset();
@@ -255,7 +261,8 @@ void RunningDownload::end_project(const std::string& error) const
     if (updated)
         updated = update_project_status(m_project_id, status);
     if (!updated)
-        log_warn(LOG, "[Download] Project {} does not know of its download: {}", m_project_id, updated.error());
+        log_warn(LOG, "[Download] Project {} does not know of its download: {}", m_project_id,
+                 updated.error());
 }
 
 void RunningDownload::report(const ProgressLine& line, const std::string& error) const
@@ -330,8 +337,9 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
         log_error(LOG, "[Download] Failed to save initial history record: {}", saved.error());
     if (!request.project_id.empty())
         (void)update_project_fields(request.project_id, {{"download_id", id}});
-    background_tasks().spawn(fmt::format("download-{}", id_prefix(id)),
-                             [running = std::move(*running)](std::stop_token stop) { running->follow(stop); });
+    background_tasks().spawn(
+        fmt::format("download-{}", id_prefix(id)),
+        [running = std::move(*running)](std::stop_token stop) { running->follow(stop); });
     return id;
 }
 
@@ -455,7 +463,8 @@ void recover_interrupted_downloads()
         if ((status != ProjectStatus::Processing && status != ProjectStatus::ExtractingAudio) ||
             is_job_at_work(JOB, member_or(*project, "download_id", "")))
             continue;
-        if (auto updated = update_project_status(member_or(*project, "id", ""), ProjectStatus::Failed); !updated)
+        if (auto updated = update_project_status(member_or(*project, "id", ""), ProjectStatus::Failed);
+            !updated)
             log_warn(LOG, "[Download] Failed to recover an interrupted download: {}", updated.error());
     }
 }

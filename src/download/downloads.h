@@ -1,5 +1,5 @@
-// Films fetched by yt-dlp, several at a time. Each has a task, a folder and a record in the history of its own;
-// the pages follow it by the event "download-progress".
+// Films fetched by yt-dlp, several at a time. Each has a task, a folder and a record in the history of its
+// own; the pages follow it by the event "download-progress".
 #pragma once
 
 #include <string>

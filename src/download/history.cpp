@@ -140,9 +140,8 @@ Result<std::vector<DownloadRecord>> load_download_history()
         return download_error("ERR_DOWNLOAD_HISTORY_LOAD_FAILED");
     }
     Result<Json> value = parse_json(*text, RepeatedKeys::Refuse);
-    Result<std::vector<DownloadRecord>> records = value
-        ? read_json_as<std::vector<DownloadRecord>>(*value)
-        : std::unexpected(std::move(value).error());
+    Result<std::vector<DownloadRecord>> records =
+        value ? read_json_as<std::vector<DownloadRecord>>(*value) : std::unexpected(std::move(value).error());
     if (records)
         return records;
     log_error(LOG, "[History] failed to parse {} as JSON: {}", file, records.error());

@@ -63,7 +63,8 @@ std::optional<ProgressLine> parse_progress_line(std::string_view line)
 
 bool OutputFile::read(std::string_view line)
 {
-    constexpr std::string_view DESTINATION = "[download] Destination:", ALREADY = " has already been downloaded",
+    constexpr std::string_view DESTINATION = "[download] Destination:",
+                               ALREADY = " has already been downloaded",
                                MERGED = "[Merger] Merging formats into ", DOWNLOAD = "[download] ";
     bool is_merged = line.starts_with(MERGED);
     std::string_view name;
@@ -118,7 +119,8 @@ bool ProgressFilter::passes(double percent, Time now)
     if (!m_has_begun && percent > FIRST_LINE_AT_MOST)
         return false; // small files that come first: a list of pieces, subtitles
     bool is_first = !std::exchange(m_has_begun, true);
-    bool moved = percent >= m_last_percent && (percent - m_last_percent >= STEP || now - m_last_time >= 200ms);
+    bool moved =
+        percent >= m_last_percent && (percent - m_last_percent >= STEP || now - m_last_time >= 200ms);
     if (!is_first && !moved)
         return false;
     m_last_percent = percent;

@@ -84,7 +84,8 @@ std::optional<std::string> detect_system_proxy(const InternetSetting& query)
 
 std::optional<std::string> complete_proxy_address(std::string_view text)
 {
-    std::optional<Url> url = parse_url(text.contains("://") ? std::string(text) : fmt::format("http://{}", text));
+    std::optional<Url> url =
+        parse_url(text.contains("://") ? std::string(text) : fmt::format("http://{}", text));
     if (!url || url->host.empty())
         return {};
     if (!url->port.empty())
@@ -97,9 +98,9 @@ std::optional<std::string> complete_proxy_address(std::string_view text)
 
 std::string choose_thumbnail_proxy(const ProxyConfig& proxy)
 {
-    std::optional<std::string> text = !proxy.enabled ? detect_system_proxy()
-        : proxy.http_proxy                           ? proxy.http_proxy
-                                                     : proxy.socks_proxy;
+    std::optional<std::string> text = !proxy.enabled     ? detect_system_proxy()
+                                      : proxy.http_proxy ? proxy.http_proxy
+                                                         : proxy.socks_proxy;
     if (!text)
         return "";
     std::optional<std::string> address = complete_proxy_address(*text);

@@ -18,7 +18,7 @@ constexpr std::string_view VIDEO_PATH = "/video/";
 bool ends_address(char character)
 {
     return static_cast<unsigned char>(character) >= 0x80 ||
-        std::string_view("\t\n\v\f\r \"'()<>[]{}").contains(character);
+           std::string_view("\t\n\v\f\r \"'()<>[]{}").contains(character);
 }
 
 std::string_view find_address(std::string_view text)

@@ -112,10 +112,8 @@ JsonRecord json_of(const VideoInfo& info)
             {"format_id", format.format_id},
         });
     return {
-        {"title", info.title},
-        {"thumbnail", info.thumbnail},
-        {"duration", info.duration},
-        {"platform", name_of(info.platform)},
+        {"title", info.title},           {"thumbnail", info.thumbnail},
+        {"duration", info.duration},     {"platform", name_of(info.platform)},
         {"formats", std::move(formats)},
     };
 }
@@ -131,8 +129,8 @@ Result<VideoInfo> parse_video_info(std::string_view text)
 {
     Result<YtDlpResponse> response = read_response(text);
     if (!response) {
-        log_error(LOG, "[VideoInfo] failed to parse output as JSON: {}; first 500 chars: {}", response.error(),
-                  first_characters(text, 500));
+        log_error(LOG, "[VideoInfo] failed to parse output as JSON: {}; first 500 chars: {}",
+                  response.error(), first_characters(text, 500));
         return download_error("ERR_DOWNLOAD_PARSE_FAILED");
     }
     VideoInfo info{

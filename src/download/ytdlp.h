@@ -10,7 +10,8 @@
 #include "base/process.h"
 #include "download/download_settings.h"
 
-// $YTDLP_PATH, else the one built with the program or beside it, else the system's. Searched anew at each call.
+// $YTDLP_PATH, else the one built with the program or beside it, else the system's. Searched anew at each
+// call.
 Result<std::string> locate_ytdlp();
 
 // Its version.
@@ -19,7 +20,8 @@ Result<std::string> verify_ytdlp(std::stop_token stop = {});
 // One run with the user's proxy and cookies, ready to start.
 struct YtdlpRun {
     ProcessOptions process;
-    // yt-dlp writes its cookies back when it ends, and would undo a sign-out made meanwhile. Each run gets a copy.
+    // yt-dlp writes its cookies back when it ends, and would undo a sign-out made meanwhile. Each run gets a
+    // copy.
     std::unique_ptr<StagingGuard> cookies;
 };
 YtdlpRun prepare_ytdlp(const std::string& ytdlp, std::vector<std::string> arguments, const std::string& url,

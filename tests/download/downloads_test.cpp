@@ -47,7 +47,10 @@ public:
         m_ends = true;
         m_server.stop();
     }
-    std::string address(std::string_view path) const { return fmt::format("http://127.0.0.1:{}/{}", m_port, path); }
+    std::string address(std::string_view path) const
+    {
+        return fmt::format("http://127.0.0.1:{}/{}", m_port, path);
+    }
 
 private:
     httplib::Server m_server;
@@ -109,7 +112,8 @@ TEST_CASE("Films in separate streams arrive in one file, three at once, whatever
     while (long_title.size() < 300)
         long_title += "字幕";
     std::vector<std::string> ids, projects;
-    for (const std::string& title : {std::string("50% %(id)s $HOME \"a\"/b\\ 🎬"), long_title, std::string()}) {
+    for (const std::string& title :
+         {std::string("50% %(id)s $HOME \"a\"/b\\ 🎬"), long_title, std::string()}) {
         projects.push_back(new_project(fmt::format("100% $HOME %(id)s \"{}\"", ids.size())));
         ids.push_back(start_download({.url = site.address("film.mpd"),
                                       .title = title,
@@ -147,7 +151,8 @@ TEST_CASE("A cancelled download leaves no process and no file")
     EventCapture events;
     std::string project = new_project("Film");
     std::string id =
-        start_download({.url = site.address("stalls.mp4"), .format_id = "best", .project_id = project}).value();
+        start_download({.url = site.address("stalls.mp4"), .format_id = "best", .project_id = project})
+            .value();
     while (events.payloads("download-progress").empty())
         std::this_thread::sleep_for(20ms);
     CHECK(any_job_at_work());
@@ -201,7 +206,7 @@ TEST_CASE("yt-dlp gets a copy of the cookies and an address that is no option")
         echo "$(stat -c %a "$2") $(cat "$2") $3 $4" > {}
         echo changed > "$2"
         echo '{{"title": "T", "extractor": "x"}}')",
-                                                     seen.string()));
+                                                    seen.string()));
     REQUIRE(get_video_info("--exec=ls"));
     CHECK(read_file(seen).value() == "600 secret -- --exec=ls\n");
     CHECK(read_file(cookies).value() == "secret");
@@ -216,7 +221,8 @@ TEST_CASE("What a killed program was fetching can be fetched again")
     fs::path folder = user.home / "Film_20260101_000000_12345678";
     fs::create_directories(folder);
     REQUIRE(change_download_history([&](auto& records) {
-        records.push_back({.id = "12345678-1", .download_dir = folder, .status = DownloadStatus::Downloading});
+        records.push_back(
+            {.id = "12345678-1", .download_dir = folder, .status = DownloadStatus::Downloading});
         records.push_back({.id = "2", .download_dir = user.home.path()});
         return true;
     }));
@@ -230,7 +236,8 @@ TEST_CASE("What a killed program was fetching can be fetched again")
 TEST_CASE("A record is deleted with its own folder, and with no other")
 {
     NewUser user;
-    fs::path root = user_download_storage_path(), inside = root / "a", outside = user.home / "b", link = root / "c";
+    fs::path root = user_download_storage_path(), inside = root / "a", outside = user.home / "b",
+             link = root / "c";
     fs::create_directories(inside);
     fs::create_directories(outside);
     fs::create_symlink(inside, link);

@@ -44,12 +44,8 @@ TEST_CASE("Progress is thinned and never goes back")
     };
     for (auto [percent, time, passes] : {
              Case{100, 0ms, false}, // a small file that comes first
-             Case{10, 10ms, true},
-             Case{10.2, 20ms, false},
-             Case{10.6, 30ms, true},
-             Case{10.6, 229ms, false},
-             Case{10.6, 230ms, true},
-             Case{100, 240ms, true},
+             Case{10, 10ms, true}, Case{10.2, 20ms, false}, Case{10.6, 30ms, true}, Case{10.6, 229ms, false},
+             Case{10.6, 230ms, true}, Case{100, 240ms, true},
              Case{0, 900ms, false}, // the sound after the pictures
          }) {
         CAPTURE(percent);

@@ -5,11 +5,11 @@
 #include "base/text.h"
 #include "download/download_settings.h"
 #include "download/history.h"
+#include "download/new_user.h"
 #include "download/proxy.h"
 #include "download/share_text.h"
 #include "download/video_info.h"
 #include "download/ytdlp.h"
-#include "download/new_user.h"
 
 TEST_CASE("Settings: defaults, the stored form, and files that are refused")
 {
@@ -78,12 +78,13 @@ TEST_CASE("History: records are kept as they are, and one damaged record hides n
         CHECK(record.percent == 50);
         record.title = "new";
     }));
-    CHECK(read_file(file).value().starts_with("[\n  {\n    \"id\": \"1\",\n    \"url\": \"u\",\n    \"title\": \"new\""));
+    CHECK(read_file(file).value().starts_with(
+        "[\n  {\n    \"id\": \"1\",\n    \"url\": \"u\",\n    \"title\": \"new\""));
     CHECK(read_file(file).value().contains("\"percent\": 50.0,"));
     CHECK_FALSE(read_file(file).value().contains("extra"));
 
-    for (const char* more : {R"(, "status": "Completed")", R"(, "thumbnail_path": null)", R"(, "id": "2")",
-                             R"(, "eta": "1")"}) {
+    for (const char* more :
+         {R"(, "status": "Completed")", R"(, "thumbnail_path": null)", R"(, "id": "2")", R"(, "eta": "1")"}) {
         CAPTURE(more);
         std::string text = fmt::format("[{}{}}}]", old_record, more);
         REQUIRE(write_file(file, text));
@@ -162,7 +163,8 @@ TEST_CASE("Addresses are found in what users paste")
              std::pair{" https:// nothing ", "https:// nothing"},
              std::pair{" -x ", "-x"},
              std::pair{"https://www.douyin.com/video/1?a=/note/", "https://www.douyin.com/video/1?a=/note/"},
-             std::pair{"https://m.douyin.com/user?modal_id=&x&modal_id=7#a", "https://m.douyin.com/video/7#a"},
+             std::pair{"https://m.douyin.com/user?modal_id=&x&modal_id=7#a",
+                       "https://m.douyin.com/video/7#a"},
              std::pair{"https://www.douyin.com/user?a=/video/", "https://www.douyin.com/user?a=/video/"},
          }) {
         CAPTURE(text);
@@ -181,7 +183,8 @@ TEST_CASE("Addresses are found in what users paste")
 
 TEST_CASE("What yt-dlp tells of a video becomes one choice for each quality")
 {
-    VideoInfo info = parse_video_info(R"({"title": "T", "extractor": "Youtube:tab", "duration": 212, "formats": [
+    VideoInfo info =
+        parse_video_info(R"({"title": "T", "extractor": "Youtube:tab", "duration": 212, "formats": [
         {"format_id": "140", "ext": "m4a", "vcodec": "none", "height": null},
         {"format_id": "95", "ext": "mp4", "height": 720},
         {"format_id": "hls", "ext": "mp4", "height": 720, "protocol": "m3u8_native"},
@@ -189,7 +192,7 @@ TEST_CASE("What yt-dlp tells of a video becomes one choice for each quality")
         {"format_id": "18", "ext": "mp4", "height": 1080, "filesize": 5},
         {"format_id": "195", "ext": "webm", "height": 2160, "filesize": 7},
         {"format_id": "95a", "ext": "webm", "height": 2176}]})")
-                         .value();
+            .value();
     JsonRecord json = json_of(info);
     CHECK(json["platform"] == "youtube");
     CHECK(json["duration"] == 212.0);
@@ -199,7 +202,8 @@ TEST_CASE("What yt-dlp tells of a video becomes one choice for each quality")
           R"({"quality":"4K","format":"webm","filesize":7,"has_audio":true,"format_id":"195"},)"
           R"({"quality":"2176p","format":"webm","filesize":null,"has_audio":true,"format_id":"95a"}])");
 
-    CHECK(parse_video_info(R"({"title": "", "extractor": "BiliIntl"})").value().platform == Platform::Bilibili);
+    CHECK(parse_video_info(R"({"title": "", "extractor": "BiliIntl"})").value().platform ==
+          Platform::Bilibili);
     for (const char* text : {"", "{}", R"({"title": "T", "extractor": "x"} {})",
                              R"({"title": "T", "extractor": "x", "formats": {}})",
                              R"({"title": "T", "extractor": "x", "formats": [
