@@ -183,12 +183,16 @@ std::optional<std::string> why_not_cuda(const std::optional<std::filesystem::pat
 }
 
 Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesystem::path& model, int threads,
-                                                             std::string_view label, Arena arena)
+                                                             std::string_view label, Arena arena,
+                                                             GraphOptimization level)
 {
     log_info(LOG, "[{} CPU] Loading {} (CPU only, arena={})", label, file_name(model), arena == Arena::On);
     Ort::SessionOptions options = TRY(session_options(threads));
     TRY(attempt("Failed to configure CPU EP: ",
                 [&] { arena == Arena::On ? options.EnableCpuMemArena() : options.DisableCpuMemArena(); }));
+    if (level == GraphOptimization::None)
+        TRY(attempt("Failed to set optimization level: ",
+                    [&] { options.SetGraphOptimizationLevel(ORT_DISABLE_ALL); }));
     auto session = load_model(model, options);
     if (!session)
         return failure("Failed to load ONNX model {}: {}", model.string(), session.error());
@@ -238,10 +242,10 @@ Result<> check_cuda()
     return use_cuda(options);
 }
 
-Result<std::unique_ptr<InferenceSession>> load_onnx_session_file(const std::filesystem::path& model,
-                                                                 std::string_view label)
+Result<std::unique_ptr<InferenceSession>>
+load_onnx_session_file(const std::filesystem::path& model, std::string_view label, GraphOptimization level)
 {
-    return create_cpu_session(model, 4, label, Arena::On);
+    return create_cpu_session(model, 4, label, Arena::On, level);
 }
 
 bool same_path(const std::filesystem::path& one, const std::filesystem::path& other)

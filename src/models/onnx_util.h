@@ -8,12 +8,14 @@
 #include "models/inference.h"
 
 enum class Arena { Off, On }; // On keeps the memory of a run for the next one
+enum class GraphOptimization { None, All };
 
 // A file that does not load fails with ErrorKind::UnusableModel: call these within with_model().
 //
 // `label` is the engine's short name in the log; `threads` work inside one operator.
-Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesystem::path& model, int threads,
-                                                             std::string_view label, Arena arena);
+Result<std::unique_ptr<InferenceSession>>
+create_cpu_session(const std::filesystem::path& model, int threads, std::string_view label, Arena arena,
+                   GraphOptimization level = GraphOptimization::All);
 
 // Uses the CPU, after one line in the log that says why, when the card cannot be used.
 Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesystem::path& model, int threads,
@@ -23,8 +25,9 @@ Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesys
 Result<> check_cuda();
 
 // With the settings that all local voices share.
-Result<std::unique_ptr<InferenceSession>> load_onnx_session_file(const std::filesystem::path& model,
-                                                                 std::string_view label);
+Result<std::unique_ptr<InferenceSession>>
+load_onnx_session_file(const std::filesystem::path& model, std::string_view label,
+                       GraphOptimization level = GraphOptimization::All);
 
 // Whether two paths have the same parts: "a//b/" is "a/b". Tells whether cached sessions fit a folder.
 bool same_path(const std::filesystem::path& one, const std::filesystem::path& other);

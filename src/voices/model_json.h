@@ -74,17 +74,23 @@ template <class T>
 struct JsonMember {
     std::string_view key;
     T& out;
-    bool is_required;
+    bool is_required = false;
+    bool may_be_null = false;
 };
 template <class T>
 JsonMember<T> required(std::string_view key, T& out)
 {
-    return {key, out, true};
+    return {.key = key, .out = out, .is_required = true};
 }
 template <class T>
 JsonMember<T> optional(std::string_view key, T& out) // keeps its value when absent
 {
-    return {key, out, false};
+    return {.key = key, .out = out};
+}
+template <class T>
+JsonMember<T> nullable(std::string_view key, T& out) // keeps it for null as well
+{
+    return {.key = key, .out = out, .may_be_null = true};
 }
 
 // The member of that name; null when it is absent and may be.
@@ -94,7 +100,7 @@ template <class T>
 Result<> read_member(const JsonNode& object, const JsonMember<T>& member)
 {
     const JsonNode* found = TRY(find_member(object, member.key, member.is_required));
-    if (found)
+    if (found && !(member.may_be_null && found->value.is_null()))
         TRY(read_node(*found, member.out));
     return {};
 }

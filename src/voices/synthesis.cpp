@@ -284,6 +284,8 @@ Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisReq
     std::vector<SrtCue> cues = TRY(read_srt_file(request.subtitles));
     if (cues.empty())
         return failure("No subtitles found in SRT file");
+    if (request.progress && !rules.voice_text.empty())
+        request.progress(5, rules.voice_text);
     Result<std::unique_ptr<ClonedVoice>> voice =
         model->clone_voice(reference, request.language, request.stop);
     if (request.stop.stop_requested())
