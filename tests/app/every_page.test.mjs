@@ -42,6 +42,8 @@ const DIALOGS = [
     'showPrompt("A name?")',
     'showErrorModal("It broke", "Twice", { detail: "at line 7" })',
     "showNewProjectForm()",
+    "switchProjectView('batch')",
+    "showBatchConfiguration(['/film.mp4'])",
     "showCharVoiceModal({ targetLang: 'en' })",
     "openFeedbackDialog()",
     "openForgotPasswordModal()",
