@@ -27,6 +27,23 @@ int hex_digit(char digit)
     return value == std::string_view::npos ? -1 : static_cast<int>(value);
 }
 
+Result<std::string> digest_of_file(const std::filesystem::path& file, const EVP_MD* kind)
+{
+    std::ifstream source(file, std::ios::binary);
+    if (!source)
+        return failure("Cannot open {}", file.string());
+    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+    EVP_DigestInit_ex(context.get(), kind, nullptr);
+    std::vector<char> piece(1 << 20);
+    while (source.read(piece.data(), static_cast<std::streamsize>(piece.size())) || source.gcount() > 0)
+        EVP_DigestUpdate(context.get(), piece.data(), static_cast<std::size_t>(source.gcount()));
+    if (source.bad())
+        return failure("Cannot read {}", file.string());
+    std::string digest(EVP_MD_get_size(kind), '\0');
+    EVP_DigestFinal_ex(context.get(), reinterpret_cast<unsigned char*>(digest.data()), nullptr);
+    return digest;
+}
+
 }
 
 std::string base64_encode(std::string_view bytes)
@@ -126,19 +143,12 @@ std::string hmac_sha256(std::string_view key, std::string_view bytes)
 
 Result<std::string> sha256_of_file(const std::filesystem::path& file)
 {
-    std::ifstream source(file, std::ios::binary);
-    if (!source)
-        return failure("Cannot open {}", file.string());
-    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-    EVP_DigestInit_ex(context.get(), EVP_sha256(), nullptr);
-    std::vector<char> piece(1 << 20);
-    while (source.read(piece.data(), static_cast<std::streamsize>(piece.size())) || source.gcount() > 0)
-        EVP_DigestUpdate(context.get(), piece.data(), static_cast<std::size_t>(source.gcount()));
-    if (source.bad())
-        return failure("Cannot read {}", file.string());
-    std::string digest(SHA256_DIGEST_LENGTH, '\0');
-    EVP_DigestFinal_ex(context.get(), reinterpret_cast<unsigned char*>(digest.data()), nullptr);
-    return hex_encode(digest);
+    return hex_encode(TRY(digest_of_file(file, EVP_sha256())));
+}
+
+Result<std::string> blake2b_of_file(const std::filesystem::path& file)
+{
+    return digest_of_file(file, EVP_blake2b512());
 }
 
 bool equal_in_constant_time(std::string_view one, std::string_view other)

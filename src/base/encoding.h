@@ -20,5 +20,6 @@ std::string percent_decode(std::string_view text); // a lone "%" stays
 
 std::string sha256(std::string_view bytes); // 32 raw bytes
 std::string hmac_sha256(std::string_view key, std::string_view bytes);
-Result<std::string> sha256_of_file(const std::filesystem::path& file); // as hexadecimal text
+Result<std::string> sha256_of_file(const std::filesystem::path& file);  // as hexadecimal text
+Result<std::string> blake2b_of_file(const std::filesystem::path& file); // 64 raw bytes
 bool equal_in_constant_time(std::string_view one, std::string_view other);

@@ -1,6 +1,5 @@
 #include "updates/minisign.h"
 
-#include <fstream>
 #include <memory>
 #include <vector>
 
@@ -21,23 +20,6 @@ Result<std::string> decode_line(const std::vector<std::string_view>& lines, std:
     if (!bytes || bytes->size() != size)
         return failure("This is no {} of minisign", what);
     return *std::move(bytes);
-}
-
-Result<std::string> blake2b_of_file(const std::filesystem::path& file)
-{
-    std::ifstream source(file, std::ios::binary);
-    if (!source)
-        return failure("Cannot open {}", file.string());
-    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-    EVP_DigestInit_ex(context.get(), EVP_blake2b512(), nullptr);
-    std::vector<char> piece(1 << 20);
-    while (source.read(piece.data(), static_cast<std::streamsize>(piece.size())) || source.gcount() > 0)
-        EVP_DigestUpdate(context.get(), piece.data(), static_cast<std::size_t>(source.gcount()));
-    if (source.bad())
-        return failure("Cannot read {}", file.string());
-    std::string digest(64, '\0');
-    EVP_DigestFinal_ex(context.get(), reinterpret_cast<unsigned char*>(digest.data()), nullptr);
-    return digest;
 }
 
 const unsigned char* raw(std::string_view bytes)
