@@ -12,8 +12,9 @@ import tempfile
 from pathlib import Path
 
 import numpy as np
-import onnx
-from onnx import TensorProto, helper, numpy_helper
+from onnx import TensorProto
+
+from tone_graph import Graph
 
 FLOAT, INT32 = TensorProto.FLOAT, TensorProto.INT32
 CODEBOOKS, CODEBOOK_SIZE, LAYERS = 16, 1024, 12
@@ -40,45 +41,6 @@ with tempfile.TemporaryDirectory() as folder:
 # Text tokens come first.
 IM_START, IM_END, AUDIO_START, AUDIO_END, USER_SLOT, ASSISTANT_SLOT, PAD = range(400, 407)
 VOCABULARY, AUDIO_PAD = 407, 1024
-
-
-class Graph:
-    """Nodes in the order of their making; each call gives the name of its result."""
-
-    def __init__(self):
-        self.nodes, self.constants = [], []
-
-    def constant(self, values, dtype=np.float32):
-        self.constants.append(numpy_helper.from_array(np.asarray(values, dtype), f"c{len(self.constants)}"))
-        return self.constants[-1].name
-
-    def __getattr__(self, operator):
-        def add(*inputs, to=None, **attributes):
-            to = to or f"n{len(self.nodes)}"
-            if "type" in attributes:
-                attributes["to"] = attributes.pop("type")
-            self.nodes.append(helper.make_node(operator, inputs, [to], **attributes))
-            return to
-        return add
-
-    def work(self, value, layers):
-        """Costs the time of real layers and changes nothing: what they add is zero."""
-        if not width:
-            return value
-        row = self.Expand(self.ReduceSum(value, keepdims=0), self.constant([1, width], np.int64))
-        for _ in range(layers):
-            for _ in range(12):  # a layer holds 12 x width x width weights
-                row = self.MatMul(row, self.constant(np.zeros((width, width))))
-        return self.Add(value, self.ReduceSum(row, keepdims=0))
-
-    def save(self, file, inputs, outputs):
-        def infos(entries):
-            return [helper.make_tensor_value_info(*entry) for entry in entries]
-        graph = helper.make_graph(self.nodes, file.stem, infos(inputs), infos(outputs), self.constants)
-        model = helper.make_model(graph, opset_imports=[helper.make_opsetid("", 13)], ir_version=8)
-        onnx.checker.check_model(model)
-        onnx.save(model, file)
-
 
 HIDDEN = ["frames left", "code of the pitch"]  # what the hidden state holds
 CACHE = [(f"{{}}_{kind}_{layer}", FLOAT, [1, None, 1, len(HIDDEN)])
@@ -107,7 +69,7 @@ def make_prefill():
     codes = graph.Cast(column(graph, "input_ids", 1), type=FLOAT)
     heard = graph.ReduceMax(graph.Where(is_reference, codes, graph.constant(0)), keepdims=1)
     code = graph.Where(graph.Greater(heard, graph.constant(0)), heard, graph.constant(PLAIN_CODE))
-    state = graph.Concat(graph.work(frames, LAYERS), code, axis=1)  # [1, 2]
+    state = graph.Concat(graph.work(frames, LAYERS, width), code, axis=1)  # [1, 2]
     state = graph.Unsqueeze(state, graph.constant([1], np.int64))  # [1, 1, 2]
     length = graph.Shape("input_ids")
     every_row = graph.Concat(graph.constant([1], np.int64),
@@ -124,7 +86,7 @@ def make_prefill():
 def make_decode_step():
     graph = Graph()
     newest = graph.Gather("past_key_0", graph.constant([-1], np.int64), axis=1)
-    following = graph.work(graph.Sub(newest, graph.constant([1, 0])), LAYERS)  # one frame less
+    following = graph.work(graph.Sub(newest, graph.constant([1, 0])), LAYERS, width)  # one frame less
     graph.Squeeze(following, graph.constant([2], np.int64), to="global_hidden")
     for (present, *_), (past, *_) in zip(cache("present"), cache("past")):
         graph.Concat(past, following, axis=1, to=present)
@@ -157,7 +119,7 @@ def make_local_decoders():
     hidden = ("global_hidden", FLOAT, [1, len(HIDDEN)])
     graph = Graph()
     certain_logits(graph)
-    position = graph.Expand(graph.work(state(graph, 0), 1), graph.constant([1, 1, 1, 4], np.int64))
+    position = graph.Expand(graph.work(state(graph, 0), 1, width), graph.constant([1, 1, 1, 4], np.int64))
     for name, *_ in LOCAL_CACHE:
         graph.Concat(name.format("past"), position, axis=1, to=name.format("present"))
     numbers = "text_token_id", "audio_token_id", "channel_index", "step_type", "past_valid_lengths"
@@ -183,22 +145,14 @@ def make_local_decoders():
 
 
 def make_encoder():
-    """Counts how often the smoothed sound changes its sign."""
     graph = Graph()
-    smooth = graph.AveragePool("waveform", kernel_shape=[96], strides=[16], pads=[48, 48])
-    signs = graph.Sign(smooth)
-    step = [graph.constant([number], np.int64) for number in (0, 1, 2, -1, 2**31)]
-    zero, one, two, last, end = step
-    changes = graph.Abs(graph.Sub(graph.Slice(signs, one, end, two), graph.Slice(signs, zero, last, two)))
-    seconds = graph.Div(graph.Cast("input_lengths", type=FLOAT), graph.constant(SAMPLE_RATE))
-    # Two channels, two halves of a change, two changes to a wave.
-    hertz = graph.Div(graph.Div(graph.ReduceSum(changes, keepdims=0), graph.constant(8)), seconds)
+    hertz = graph.hertz("waveform", SAMPLE_RATE)
     code = graph.Round(graph.Div(hertz, graph.constant(HERTZ_OF_A_CODE)))
     code = graph.Cast(graph.Min(code, graph.constant(CODEBOOK_SIZE - 1)), type=INT32)
     frames = graph.Div(graph.Add("input_lengths", graph.constant([FRAME - 1], np.int32)),
                        graph.constant([FRAME], np.int32))
     graph.Identity(frames, to="audio_code_lengths")
-    shape = graph.Concat(one, graph.Cast(frames, type=TensorProto.INT64),
+    shape = graph.Concat(graph.constant([1], np.int64), graph.Cast(frames, type=TensorProto.INT64),
                          graph.constant([CODEBOOKS], np.int64), axis=0)
     graph.Expand(code, shape, to="audio_codes")
     graph.save(codec / "moss_audio_tokenizer_encode.onnx",
