@@ -157,3 +157,15 @@ const VideoPreview = {
         setTimeout(() => (state._isSyncingSeek = false), markedFor);
     },
 };
+
+// One of the two films, under VideoPreview.IDS; `words` stand there until it shows.
+function videoPanel(id, title, words) {
+    return html`
+        <figure class="video-panel">
+            <figcaption>${title}</figcaption>
+            <div class="video-panel__screen">
+                <video id="${id}Video" class="hidden" playsinline aria-label="${title}"></video>
+                <div id="${id}Placeholder" class="review-placeholder"><span class="review-placeholder__text">${words}</span></div>
+            </div>
+        </figure>`;
+}

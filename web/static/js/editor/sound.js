@@ -147,18 +147,10 @@ function videoArea() {
 
 async function showEditorVideos() {
     const editor = _editorState;
-    const panel = (id, title, words) => html`
-        <figure class="video-panel">
-            <figcaption>${title}</figcaption>
-            <div class="video-panel__screen">
-                <video id="${id}Video" class="hidden" playsinline aria-label="${title}"></video>
-                <div id="${id}Placeholder" class="review-placeholder"><span class="review-placeholder__text">${words}</span></div>
-            </div>
-        </figure>`;
     editor._seekListenersAttached = false; // the elements are new
     fill(document.getElementById("editorVideos"), [
-        panel("original", t("Original Video"), t("Loading original video...")),
-        panel("target", t(PRODUCED_VIDEO_TITLES[editor.projectType] ?? "Translated Video"), t("Translated video not yet generated")),
+        videoPanel("original", t("Original Video"), t("Loading original video...")),
+        videoPanel("target", t(PRODUCED_VIDEO_TITLES[editor.projectType] ?? "Translated Video"), t("Translated video not yet generated")),
     ]);
     try {
         await VideoPreview.loadPair(editor.project, editor.projectId, editor);
