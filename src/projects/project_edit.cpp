@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "projects/file_changes.h"
 #include "projects/record_files.h"
 
 namespace {
@@ -47,12 +48,6 @@ void take_over(Json& record, const Json& edited)
     record.erase(JOURNAL);
 }
 
-std::vector<fs::path> files_edited_in_place(const fs::path& folder)
-{
-    fs::path srt = folder / "srt";
-    return {original_srt_path(srt), srt / "speakers.json", srt / "emotions.json"};
-}
-
 bool differs_from_snapshot(const fs::path& file)
 {
     Result<std::string> now = read_file(file), before = read_file(pre_edit_path(file));
@@ -79,24 +74,25 @@ bool has_settings_edit(const fs::path& folder)
 bool has_srt_edit(const fs::path& folder)
 {
     fs::path committed = folder / "srt/target.srt", edited = folder / "srt/target_edit.srt";
-    return path_exists(committed) && path_exists(edited) &&
-           read_file(committed).value_or("") != read_file(edited).value_or("");
+    return path_exists(edited) && read_file(committed).value_or("") != read_file(edited).value_or("");
 }
 
 }
 
-Result<fs::path> edited_project_folder(const std::string& id)
+Result<EditedProject> open_edited_project(const std::string& id)
 {
-    if (std::optional<StoredProject> project = find_project(id))
-        return project->folder;
-    return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found {}", id);
+    auto lock = lock_project(id);
+    std::optional<StoredProject> project = find_project(id);
+    if (!project)
+        return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found {}", id);
+    TRY(finish_interrupted_change(project->folder));
+    return EditedProject{std::move(lock), std::move(project->folder)};
 }
 
 Result<JsonRecord> apply_edit_settings(const std::string& id)
 {
-    auto lock = lock_project(id);
-    fs::path file = TRY(edited_project_folder(id))
-    / "project_edit.json";
+    EditedProject project = TRY(open_edited_project(id));
+    fs::path file = project.folder / "project_edit.json";
     std::error_code error;
     if (!path_exists(file))
         return JsonRecord{{"success", true}};
@@ -116,27 +112,37 @@ Result<JsonRecord> apply_edit_settings(const std::string& id)
 
 Result<JsonRecord> apply_edit_srt(const std::string& id)
 {
-    fs::path folder = TRY(edited_project_folder(id));
-    fs::path edited = folder / "srt/target_edit.srt";
-    std::error_code error;
-    if (path_exists(edited)) {
-        if (Result<> copied = copy_file_atomic(edited, folder / "srt/target.srt"); !copied) {
-            log_error(LOG, "[Editor] Failed to apply subtitles: {}", copied.error());
-            return coded_failure("ERR_PROJECT_NOT_FOUND", "Failed to apply subtitles");
-        }
-        fs::remove(edited, error);
-        log_info(LOG, "[Editor] Applied subtitles for project {}", id);
-    }
+    EditedProject project = TRY(open_edited_project(id));
+    const fs::path& folder = project.folder;
+    const fs::path edited = folder / "srt/target_edit.srt";
+    FileChanges changes;
     for (const fs::path& file : files_edited_in_place(folder))
-        if (fs::remove(pre_edit_path(file), error))
-            log_info(LOG, "[Editor] Dropped pre-edit snapshot {} for project {}: edits applied",
-                     pre_edit_path(file).filename().string(), id);
-    return JsonRecord{{"success", true}, {"clips_removed", remove_cached_clips(folder, id, "apply_srt")}};
+        if (path_exists(pre_edit_path(file)))
+            changes[pre_edit_path(file).lexically_relative(folder)] = std::nullopt;
+    Result<> changed;
+    if (path_exists(edited)) {
+        Result<std::string> text = read_file(edited);
+        if (!text)
+            changed = std::unexpected(text.error());
+        changes["srt/target.srt"] = text.value_or("");
+        changes["srt/target_edit.srt"] = std::nullopt;
+    }
+    int clips = remove_cached_clips(folder, id, "apply_srt");
+    if (changed)
+        changed = change_files(folder, changes);
+    if (!changed) {
+        log_error(LOG, "[Editor] Failed to apply subtitles: {}", changed.error());
+        return coded_failure("ERR_PROJECT_NOT_FOUND", "Failed to apply subtitles");
+    }
+    if (!changes.empty())
+        log_info(LOG, "[Editor] Applied subtitles for project {} ({} files)", id, changes.size());
+    return JsonRecord{{"success", true}, {"clips_removed", clips}};
 }
 
 Result<JsonRecord> read_edit_flags(const std::string& id)
 {
-    fs::path folder = TRY(edited_project_folder(id));
+    EditedProject project = TRY(open_edited_project(id));
+    const fs::path& folder = project.folder;
     std::vector<fs::path> in_place = files_edited_in_place(folder);
     return JsonRecord{{"has_settings_edit", has_settings_edit(folder)},
                       {"has_srt_edit", has_srt_edit(folder)},
@@ -188,18 +194,32 @@ fs::path pre_edit_path(const fs::path& file)
     return file.string() + ".pre_edit";
 }
 
-bool restore_pre_edit_snapshot(const fs::path& file)
+fs::path file_in_state(const fs::path& file, EditState state)
 {
     fs::path snapshot = pre_edit_path(file);
-    std::error_code error;
-    if (!path_exists(snapshot))
-        return false;
-    if (Result<> copied = copy_file_atomic(snapshot, file); !copied) {
-        log_error(LOG, "[Editor] Failed to restore {}: {}", snapshot.string(), copied.error());
-        return false;
-    }
-    fs::remove(snapshot, error);
-    return true;
+    return state == EditState::Committed && path_exists(snapshot) ? snapshot : file;
+}
+
+std::vector<fs::path> files_edited_in_place(const fs::path& folder)
+{
+    fs::path srt = folder / "srt";
+    return {original_srt_path(srt), srt / "speakers.json", srt / "emotions.json",
+            srt / "gender_split_map.json", folder / "voice/clips/clips_metadata.json"};
+}
+
+void snapshot_pre_edit_file(const fs::path& file, std::optional<std::string_view> seed)
+{
+    fs::path snapshot = pre_edit_path(file);
+    if (path_exists(snapshot) || (!path_exists(file) && !seed))
+        return;
+    Result<> made = path_exists(file) ? copy_file_atomic(file, snapshot) : write_file_atomic(snapshot, *seed);
+    if (made)
+        log_info(LOG, "[Editor] Snapshotted pre-edit file to {}", snapshot.string());
+    else
+        log_error(LOG,
+                  "[Editor] Failed to snapshot {}: {} — 丢弃更改 for this file cannot restore the pre-edit "
+                  "bytes",
+                  file.string(), made.error());
 }
 
 int remove_cached_clips(const fs::path& project_folder, const std::string& id, std::string_view reason)

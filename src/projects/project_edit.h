@@ -5,6 +5,8 @@
 #pragma once
 
 #include <filesystem>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,8 +23,14 @@ Result<JsonRecord> apply_edit_srt(const std::string& id);
 // has_settings_edit, has_srt_edit, has_source_edit, has_speaker_edit, has_emotion_edit.
 Result<JsonRecord> read_edit_flags(const std::string& id);
 
-// The project's folder; "[ERR_PROJECT_NOT_FOUND] Project not found <id>" otherwise.
-Result<fs::path> edited_project_folder(const std::string& id);
+// A project whose files nobody else changes while this lives. A change that was interrupted is finished
+// first. Whoever changes project.json itself calls change_project() without holding one.
+struct EditedProject {
+    std::unique_lock<std::mutex> lock;
+    fs::path folder;
+};
+// "[ERR_PROJECT_NOT_FOUND] Project not found <id>" when there is none.
+Result<EditedProject> open_edited_project(const std::string& id);
 
 std::vector<std::string> edited_fields_of(const Json& record);
 const Json* json_get_dotted(const Json& value, std::string_view path); // null when a part is missing
@@ -32,8 +40,15 @@ bool json_values_differ(const Json* one, const Json* other);
 // srt/original_corrected.srt when there is one, else srt/original.srt.
 fs::path original_srt_path(const fs::path& srt_folder);
 fs::path pre_edit_path(const fs::path& file);
-// Brings the file back to its snapshot, which ends with that. False when there is none or copying fails.
-bool restore_pre_edit_snapshot(const fs::path& file);
+// As the editor has left the project, or as it was before its uncommitted changes: what a dub was made from.
+enum class EditState { Edited, Committed };
+fs::path file_in_state(const fs::path& file, EditState state);
+// The files that the editor changes in place, each with such a snapshot: first the source subtitles, the
+// speakers and the emotions, then what was made from them.
+std::vector<fs::path> files_edited_in_place(const fs::path& project_folder);
+// Before each such change; only the first makes the snapshot. `seed` is what a missing file counts as;
+// without it, a missing file gets none. Fails never: the user's change is worth more than the way back.
+void snapshot_pre_edit_file(const fs::path& file, std::optional<std::string_view> seed = {});
 
 // Deletes the sound clips cut or synthesised for single lines; how many there were.
 int remove_cached_clips(const fs::path& project_folder, const std::string& id, std::string_view reason);

@@ -77,14 +77,3 @@ TEST_CASE_FIXTURE(EmptyStore, "Committing edited subtitles")
     CHECK(*read_file(folder / "srt/original.srt") == "a");
     CHECK(fs::exists(folder / "voice/clips/clips_metadata.json"));
 }
-
-TEST_CASE("A snapshot is used once")
-{
-    TemporaryFolder folder;
-    REQUIRE(write_file(folder / "a.srt", "changed"));
-    CHECK_FALSE(restore_pre_edit_snapshot(folder / "a.srt"));
-    REQUIRE(write_file(pre_edit_path(folder / "a.srt"), "first"));
-    CHECK(restore_pre_edit_snapshot(folder / "a.srt"));
-    CHECK(*read_file(folder / "a.srt") == "first");
-    CHECK_FALSE(restore_pre_edit_snapshot(folder / "a.srt"));
-}

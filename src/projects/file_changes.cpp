@@ -1,0 +1,63 @@
+#include "projects/file_changes.h"
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/log.h"
+
+namespace {
+
+// What is about to be written. While this file is there, the change has happened, and only has to reach the
+// files that it names.
+constexpr const char* JOURNAL = "unfinished_change.json";
+
+Result<> apply(const fs::path& project_folder, const FileChanges& changes)
+{
+    for (const auto& [name, bytes] : changes) {
+        const fs::path file = project_folder / name;
+        std::error_code error;
+        if (bytes)
+            TRY(write_file_atomic(file, *bytes));
+        else if (fs::remove(file, error); error)
+            return failure("Failed to remove {}: {}", file.string(), system_error(error));
+    }
+    return {};
+}
+
+Result<> finish(const fs::path& project_folder, const FileChanges& changes)
+{
+    TRY(apply(project_folder, changes));
+    std::error_code error;
+    fs::remove(project_folder / JOURNAL, error);
+    if (error)
+        return failure("Failed to remove {}: {}", JOURNAL, system_error(error));
+    return {};
+}
+
+}
+
+Result<> change_files(const fs::path& project_folder, const FileChanges& changes)
+{
+    if (changes.size() < 2)
+        return apply(project_folder, changes); // one file is replaced whole anyway
+    Json journal = Json::object();
+    for (const auto& [name, bytes] : changes)
+        journal[name] = bytes ? Json(*bytes) : Json();
+    TRY(write_file_atomic(project_folder / JOURNAL, json_text(journal)));
+    return finish(project_folder, changes);
+}
+
+Result<> finish_interrupted_change(const fs::path& project_folder)
+{
+    const fs::path file = project_folder / JOURNAL;
+    if (!path_exists(file))
+        return {};
+    std::optional<Json> journal = TRY(read_json_or_set_aside(file));
+    if (!journal)
+        return {};
+    FileChanges changes;
+    for (const auto& [name, bytes] : journal->items())
+        changes[name] = TRY(read_json_as<std::optional<std::string>>(bytes));
+    log_info("lumastra_lib::services::editor", "[Editor] Finishing an interrupted change of {} files",
+             changes.size());
+    return finish(project_folder, changes);
+}
