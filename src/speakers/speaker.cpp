@@ -54,7 +54,11 @@ fs::path speaker_analysis_path(const fs::path& project_folder)
 
 Result<std::optional<SpeakerAnalysis>> load_speaker_analysis(const fs::path& project_folder)
 {
-    const fs::path file = speaker_analysis_path(project_folder);
+    return load_speaker_analysis_from(speaker_analysis_path(project_folder));
+}
+
+Result<std::optional<SpeakerAnalysis>> load_speaker_analysis_from(const fs::path& file)
+{
     if (!path_exists(file))
         return std::optional<SpeakerAnalysis>();
     Result<std::string> text = read_file(file);

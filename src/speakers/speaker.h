@@ -33,6 +33,8 @@ std::filesystem::path speaker_analysis_path(const std::filesystem::path& project
 
 // Nothing when the speakers were not searched. A damaged file is a failure and stays as it is.
 Result<std::optional<SpeakerAnalysis>> load_speaker_analysis(const std::filesystem::path& project_folder);
+// The same from any copy of the file.
+Result<std::optional<SpeakerAnalysis>> load_speaker_analysis_from(const std::filesystem::path& file);
 Result<> save_speaker_analysis(const std::filesystem::path& project_folder, const SpeakerAnalysis& analysis);
 
 void to_json(JsonRecord& json, const SpeakerAnalysis& analysis); // as the pages get it

@@ -64,9 +64,14 @@ fs::path gender_split_map_path(const fs::path& project_folder)
 
 std::vector<CueOrigin> read_cue_origins(const fs::path& project_folder, std::size_t cue_count)
 {
+    return read_cue_origins_from(gender_split_map_path(project_folder), cue_count);
+}
+
+std::vector<CueOrigin> read_cue_origins_from(const fs::path& map, std::size_t cue_count)
+{
     std::vector<CueOrigin> origins;
     int line = 1;
-    for (SplitLine& split : read_split_lines(gender_split_map_path(project_folder), cue_count)) {
+    for (SplitLine& split : read_split_lines(map, cue_count)) {
         for (; line < split.line && origins.size() < cue_count; line++)
             origins.push_back({.line = line});
         if (line != split.line || origins.size() + split.speakers.size() > cue_count)

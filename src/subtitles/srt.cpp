@@ -226,7 +226,7 @@ Result<std::vector<SrtCue>> read_srt_file(const fs::path& file)
     return parse_srt(*text);
 }
 
-Result<> write_srt_file(const fs::path& file, std::span<const SrtCue> cues)
+std::string srt_file_text(std::span<const SrtCue> cues)
 {
     std::string text;
     text.reserve(cues.size() * 96);
@@ -236,7 +236,12 @@ Result<> write_srt_file(const fs::path& file, std::span<const SrtCue> cues)
         append_text(text, with_line_feeds(strip_term_markers(cue.text, MarkerBlank::After)));
         text += "\n\n";
     }
-    if (Result<> written = write_file_atomic(file, text); !written) {
+    return text;
+}
+
+Result<> write_srt_file(const fs::path& file, std::span<const SrtCue> cues)
+{
+    if (Result<> written = write_file_atomic(file, srt_file_text(cues)); !written) {
         log_error(LOG, "[SRT] Failed to write SRT file: {}", written.error());
         return coded_failure("ERR_SUBTITLE_PARSE", "Failed to write subtitle file");
     }

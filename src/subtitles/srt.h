@@ -28,6 +28,7 @@ Result<std::vector<SrtCue>> read_srt_file(const std::filesystem::path& file);
 // Writes each cue under its own `index`. Glossary markers ("[TERM:...]") and blank lines inside a text are
 // left out, so that every cue is read back as one.
 Result<> write_srt_file(const std::filesystem::path& file, std::span<const SrtCue> cues);
+std::string srt_file_text(std::span<const SrtCue> cues); // what that writes
 
 Result<std::chrono::milliseconds> parse_srt_timestamp(std::string_view text);
 std::string format_srt_timestamp(std::chrono::milliseconds time); // "01:02:03,004"

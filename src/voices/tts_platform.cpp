@@ -7,8 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "models/model_registry.h"
-#include "subtitles/gender_split_map.h"
-#include "subtitles/srt.h"
+#include "subtitles/cue_pairing.h"
 #include "voices/clip_track.h"
 #include "voices/professional.h"
 
@@ -24,9 +23,9 @@ std::string read_project_bytedance_speaker(const fs::path& subtitles)
 }
 
 // Emotions are known by the film's lines, of which a cue may be a part.
-std::string read_emotion(const fs::path& subtitles, int cue, std::size_t cue_count)
+std::string read_emotion(const fs::path& subtitles, int cue, std::span<const SrtCue> cues)
 {
-    const int line = read_cue_origins(subtitles.parent_path().parent_path(), cue_count).at(cue - 1).line;
+    const int line = find_cue_lines(subtitles.parent_path().parent_path(), cues).at(cue - 1).line;
     Result<Json> emotions = read_json_file(subtitles.parent_path() / "emotions.json");
     if (emotions && emotions->is_array())
         for (const Json& row : *emotions)
@@ -50,7 +49,7 @@ Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisR
         return failure("No text found in subtitle file");
     const fs::path clip = request.clip_folder ? clip_path(*request.clip_folder, cue->index) : request.output;
     TRY(call_professional_tts(voice, {.text = text,
-                                      .emotion = read_emotion(request.subtitles, cue->index, cues.size()),
+                                      .emotion = read_emotion(request.subtitles, cue->index, cues),
                                       .output = clip,
                                       .progress = request.progress,
                                       .stop = request.stop}));

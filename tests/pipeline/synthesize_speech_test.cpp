@@ -99,10 +99,9 @@ TEST_CASE("One voice speaks all lines")
     CHECK(dub.manifest()["vad_offsets_applied"] == true);
     CHECK(fs::exists(dub.srt / "target_adjusted.srt.tts_snapshot"));
 
+    // The lines are what the user made of them.
     dub.write_lines("target.srt", {"Bonjour"});
-    CHECK(dub.run().error().starts_with("[ERR_SUBTITLE_PARSE]"));
-    // In a remix the lines are what the user made of them.
-    dub.project.set({{"project_type", 4}, {"enable_multi_speaker", true}});
+    dub.project.set({{"enable_multi_speaker", true}});
     dub.run().value();
     CHECK(dub.pitch(0.3) == doctest::Approx(200).epsilon(0.15));
 }

@@ -12,8 +12,6 @@
 #include "settings/config.h"
 #include "speakers/gender_native.h"
 #include "speech/vad_analyzer.h"
-#include "subtitles/gender_split_map.h"
-#include "subtitles/srt.h"
 #include "voices/role_choice.h"
 #include "voices/voice_reference.h"
 
@@ -23,33 +21,6 @@ constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr double LEAST_SPEECH = 1; // seconds that a voice can be cloned from
 
 // ---- What is spoken ----
-
-// A remix is spoken as the user left its lines, however many there are.
-Result<> expect_whole_translation(const StepContext& context, const fs::path& chosen)
-{
-    fs::path original = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
-    if (!path_exists(original) || path_exists(gender_split_map_path(context.project_dir)) ||
-        project_type_of(context.project) == ProjectType::VideoDub)
-        return {};
-    Result<std::vector<SrtCue>> source = read_srt_file(original);
-    if (!source) {
-        log_warn(LOG, "[Pipeline] Failed to read original.srt, skipping count verification: {}",
-                 source.error());
-        return {};
-    }
-    Result<std::vector<SrtCue>> target = read_srt_file(chosen);
-    if (!target) {
-        log_error(LOG, "[Pipeline] Failed to read target.srt: {}", target.error());
-        return coded_failure("ERR_SUBTITLE_PARSE", "Failed to parse translated subtitle file");
-    }
-    if (source->size() == target->size())
-        return {};
-    log_error(LOG, "[Pipeline] Subtitle count mismatch: original.srt={}, target.srt={}", source->size(),
-              target->size());
-    return coded_failure("ERR_SUBTITLE_PARSE",
-                         "Translated subtitle count does not match original. The translation step may be "
-                         "incomplete. Please retry the translation step.");
-}
 
 Result<fs::path> freeze_subtitles(const StepContext& context)
 {
@@ -61,7 +32,6 @@ Result<fs::path> freeze_subtitles(const StepContext& context)
         return coded_failure("ERR_FILE_NOT_FOUND", "Missing subtitle file (target.srt or original.srt)");
     }
     log_info(LOG, "[Pipeline] Subtitles to speak: {}", chosen);
-    TRY(expect_whole_translation(context, chosen));
     if (context.stop.stop_requested())
         return std::unexpected(user_cancelled_error());
 

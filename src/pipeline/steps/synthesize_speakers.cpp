@@ -9,8 +9,7 @@
 #include "media/wav.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
-#include "speakers/line_speakers.h"
-#include "subtitles/gender_split_map.h"
+#include "speakers/cue_speakers.h"
 #include "voices/clip_mix.h"
 #include "voices/clip_timing.h"
 #include "voices/professional.h"
@@ -25,19 +24,13 @@ constexpr std::string_view NOTHING_SPOKEN = "No audio clips were generated: ";
 
 // ---- Who speaks what ----
 
-std::vector<std::string> speakers_of(const StepContext& context, const SpeechPlan& plan,
-                                     const SpeakerAnalysis& analysis, const std::vector<SrtCue>& cues)
+Result<std::vector<std::string>> speakers_of(const StepContext& context, const SpeechPlan& plan,
+                                             const std::vector<SrtCue>& cues)
 {
-    // Lines that the user brought from elsewhere are no longer those that the speakers were found for.
-    auto original = read_srt_file(resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt"));
-    if (original && original->size() != cues.size())
-        return assign_temporal_speakers(cues, analysis.turns);
-
-    std::vector<std::string> speakers;
-    for (const CueOrigin& origin : read_cue_origins(context.project_dir, cues.size())) {
-        std::string speaker = origin.speaker.value_or(analysis.speaker_of(origin.line));
-        speakers.emplace_back(plan.clones() ? without_gender(speaker) : speaker); // a clone has its own
-    }
+    std::vector<std::string> speakers = TRY(find_cue_speakers(context.project_dir, cues));
+    if (plan.clones()) // whoever is cloned has one voice
+        for (std::string& speaker : speakers)
+            speaker = std::string(without_gender(speaker));
     return speakers;
 }
 
@@ -64,13 +57,12 @@ GenderEar ear_for(const StepContext& context)
     };
 }
 
-Result<std::vector<VoiceGroup>> find_groups(const StepContext& context, const SpeechPlan& plan,
-                                            const SpeakerAnalysis& analysis)
+Result<std::vector<VoiceGroup>> find_groups(const StepContext& context, const SpeechPlan& plan)
 {
     Result<std::vector<SrtCue>> cues = read_srt_file(plan.subtitles);
     if (!cues)
         return failure("Failed to parse subtitles: {}", cues.error());
-    std::vector<VoiceGroup> groups = group_by_speaker(*cues, speakers_of(context, plan, analysis, *cues));
+    std::vector<VoiceGroup> groups = group_by_speaker(*cues, TRY(speakers_of(context, plan, *cues)));
     if (plan.crosses_languages && !plan.clones())
         groups = separate_genders(std::move(groups), ear_for(context));
     for (const VoiceGroup& group : groups)
@@ -178,7 +170,7 @@ Result<> lay_on_track(const StepContext& context, std::vector<SpeakerClip> clips
 Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, const SpeechPlan& plan,
                                                     const SpeakerAnalysis& analysis, VoiceFinder finder)
 {
-    std::vector<VoiceGroup> groups = TRY(find_groups(context, plan, analysis));
+    std::vector<VoiceGroup> groups = TRY(find_groups(context, plan));
     std::vector<std::string> labels;
     for (const VoiceGroup& group : groups)
         labels.push_back(group.speaker);

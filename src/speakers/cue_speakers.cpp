@@ -1,0 +1,17 @@
+#include "speakers/cue_speakers.h"
+
+#include "speakers/speaker.h"
+
+Result<std::vector<std::string>> find_cue_speakers(const fs::path& project_folder,
+                                                   std::span<const SrtCue> target, EditState state)
+{
+    std::vector<std::string> speakers(target.size());
+    const auto analysis =
+        TRY(load_speaker_analysis_from(file_in_state(speaker_analysis_path(project_folder), state)));
+    if (!analysis)
+        return speakers;
+    const std::vector<CueOrigin> lines = find_cue_lines(project_folder, target, state);
+    for (std::size_t i = 0; i < lines.size(); ++i)
+        speakers[i] = lines[i].speaker.value_or(analysis->speaker_of(lines[i].line));
+    return speakers;
+}
