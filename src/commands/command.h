@@ -24,8 +24,9 @@
 
 class WindowShell;
 
-// Inline commands run one after another on the command thread and must be short; a task has its own thread.
-enum class Runs { Inline, Task };
+// Inline commands run one after another on the command thread and must be short. Commands in order do the
+// same on a thread of their own, and may take a moment. A task has its own thread.
+enum class Runs { Inline, InOrder, Task };
 
 struct CallContext {
     WindowShell& shell;

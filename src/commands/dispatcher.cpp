@@ -50,9 +50,35 @@ void Reply::send(Result<std::string> json)
         receiver(std::move(json));
 }
 
+CallQueue::CallQueue(const char* thread_name, WindowShell& shell)
+    : m_shell(shell), m_thread([this, thread_name](std::stop_token stop) {
+          ::pthread_setname_np(::pthread_self(), thread_name);
+          run_calls(std::move(stop));
+      })
+{}
+
+void CallQueue::add(const Command& command, PageCall call)
+{
+    std::lock_guard lock(m_lock);
+    m_waiting.push_back({&command, std::move(call)});
+    m_arrived.notify_one();
+}
+
+void CallQueue::run_calls(std::stop_token stop)
+{
+    std::unique_lock lock(m_lock);
+    while (m_arrived.wait(lock, stop, [&] { return !m_waiting.empty(); }) && !stop.stop_requested()) {
+        Waiting next = std::move(m_waiting.front());
+        m_waiting.pop_front();
+        lock.unlock();
+        run_guarded(next.command->name, [&] { run_call(*next.command, next.call, m_shell, stop); });
+        lock.lock();
+    }
+}
+
 Dispatcher::Dispatcher(std::vector<Command> commands, WindowShell& shell)
-    : m_commands(by_name(std::move(commands))), m_shell(shell),
-      m_inline_thread([this](std::stop_token stop) { run_inline_calls(std::move(stop)); })
+    : m_commands(by_name(std::move(commands))), m_shell(shell), m_inline("commands", shell),
+      m_in_order("edits", shell)
 {}
 
 Dispatcher::~Dispatcher() = default;
@@ -75,20 +101,5 @@ void Dispatcher::invoke(PageCall call)
             command.name, [this, &command, call = std::move(call)](std::stop_token stop) mutable {
                 run_call(command, call, m_shell, std::move(stop));
             });
-    std::lock_guard lock(m_lock);
-    m_waiting.push_back({&command, std::move(call)});
-    m_arrived.notify_one();
-}
-
-void Dispatcher::run_inline_calls(std::stop_token stop)
-{
-    ::pthread_setname_np(::pthread_self(), "commands");
-    std::unique_lock lock(m_lock);
-    while (m_arrived.wait(lock, stop, [&] { return !m_waiting.empty(); }) && !stop.stop_requested()) {
-        Waiting next = std::move(m_waiting.front());
-        m_waiting.pop_front();
-        lock.unlock();
-        run_guarded(next.command->name, [&] { run_call(*next.command, next.call, m_shell, stop); });
-        lock.lock();
-    }
+    (command.runs == Runs::Inline ? m_inline : m_in_order).add(command, std::move(call));
 }

@@ -38,26 +38,38 @@ struct PageCall {
     Reply reply;
 };
 
-class Dispatcher
+// Runs calls one after another, in the order in which they came.
+class CallQueue
 {
 public:
-    Dispatcher(std::vector<Command> commands, WindowShell& shell);
-    ~Dispatcher(); // ends the command thread; waits for the command that runs
-
-    // Returns at once. A name that no command has is refused with "Command NAME not found".
-    void invoke(PageCall call);
+    CallQueue(const char* thread_name, WindowShell& shell);
+    void add(const Command& command, PageCall call);
 
 private:
     struct Waiting {
         const Command* command;
         PageCall call;
     };
-    void run_inline_calls(std::stop_token stop);
+    void run_calls(std::stop_token stop);
 
-    const std::map<std::string, Command, std::less<>> m_commands;
     WindowShell& m_shell;
     std::mutex m_lock;
     std::condition_variable_any m_arrived;
     std::deque<Waiting> m_waiting; // guarded by m_lock
-    std::jthread m_inline_thread;  // last: it uses all of the above
+    std::jthread m_thread;         // last: it uses all of the above
+};
+
+class Dispatcher
+{
+public:
+    Dispatcher(std::vector<Command> commands, WindowShell& shell);
+    ~Dispatcher(); // ends the command threads; waits for the commands that run
+
+    // Returns at once. A name that no command has is refused with "Command NAME not found".
+    void invoke(PageCall call);
+
+private:
+    const std::map<std::string, Command, std::less<>> m_commands;
+    WindowShell& m_shell;
+    CallQueue m_inline, m_in_order;
 };

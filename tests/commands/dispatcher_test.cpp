@@ -1,34 +1,9 @@
-#include "commands/dispatcher.h"
-
-#include <future>
 #include <stdexcept>
 
 #include <doctest/doctest.h>
 
 #include "base/tasks.h"
-#include "support/recording_shell.h"
-
-namespace {
-
-struct Caller {
-    RecordingShell shell;
-    Dispatcher dispatcher;
-
-    explicit Caller(std::vector<Command> commands) : dispatcher(std::move(commands), shell) {}
-
-    std::future<std::string> call(std::string name, std::string arguments = "{}", std::string window = "main")
-    {
-        auto answer = std::make_shared<std::promise<std::string>>(); // a second answer would throw
-        auto future = answer->get_future();
-        dispatcher.invoke({std::move(name), std::move(arguments), std::move(window),
-                           Reply([answer](Result<std::string> json) {
-                               answer->set_value(json ? *json : "error: " + json.error());
-                           })});
-        return future;
-    }
-};
-
-}
+#include "commands/caller.h"
 
 TEST_CASE("Every call is answered once, whatever becomes of it")
 {
@@ -69,12 +44,19 @@ TEST_CASE("Every call is answered once, whatever becomes of it")
     }
 }
 
-TEST_CASE("Inline commands run one after another, tasks beside them")
+TEST_CASE("Inline commands run one after another, tasks beside them, commands in order in theirs")
 {
     std::promise<void> open;
     std::shared_future<void> gate = open.get_future();
     int running = 0;
+    std::string letters;
     Caller caller({
+        command("write", Runs::InOrder, {"letter"},
+                [&](const std::string& letter) {
+                    if (letter == "a")
+                        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                    letters += letter;
+                }),
         command("wait", Runs::Task, {}, [gate] { gate.wait(); }),
         command("step", Runs::Inline, {},
                 [&] {
@@ -85,11 +67,15 @@ TEST_CASE("Inline commands run one after another, tasks beside them")
                 }),
     });
     auto waiting = caller.call("wait");
-    std::vector<std::future<std::string>> steps;
+    std::vector<std::future<std::string>> steps, written;
+    for (const char* letter : {"a", "b", "c"})
+        written.push_back(caller.call("write", fmt::format(R"({{"letter": "{}"}})", letter)));
     for (int count = 0; count < 50; count++)
         steps.push_back(caller.call("step"));
     for (auto& step : steps)
         CHECK(step.get() == "1");
+    written.back().wait();
+    CHECK(letters == "abc");
     open.set_value();
     CHECK(waiting.get() == "null");
 }
