@@ -12,6 +12,7 @@ std::vector<Command> all_commands()
              project_commands,
              pipeline_commands,
              batch_commands,
+             editor_commands,
              record_commands,
              subtitle_commands,
              download_commands,

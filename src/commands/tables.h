@@ -13,6 +13,7 @@ std::vector<Command> account_commands();
 std::vector<Command> project_commands();
 std::vector<Command> pipeline_commands();
 std::vector<Command> batch_commands();
+std::vector<Command> editor_commands();
 std::vector<Command> record_commands();
 std::vector<Command> subtitle_commands();
 std::vector<Command> download_commands();

@@ -1,0 +1,31 @@
+// A line that a clip is made for, and storing the clip only while the line is still that.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+#include "editor/line_files.h"
+#include "projects/project_edit.h"
+#include "subtitles/srt.h"
+
+enum class Track { Source, Target };
+
+struct ClipLine {
+    SrtCue cue;
+    std::string speaker; // of a dub; empty when not known
+
+    bool operator==(const ClipLine& other) const
+    {
+        return speaker == other.speaker && is_same_line(cue, other.cue);
+    }
+};
+
+// The caller holds the project.
+Result<ClipLine> find_clip_line(const std::filesystem::path& project_folder, Track track, std::int32_t index);
+std::filesystem::path clip_of(const std::filesystem::path& project_folder, Track track, std::int32_t index);
+
+// Fails with ERR_LINE_CHANGED when the line is no longer what the clip was made for. Gives the project, still
+// held, for what else belongs to the clip.
+Result<EditedProject> store_clip(const std::string& project_id, Track track, const ClipLine& line,
+                                 const std::filesystem::path& clip);

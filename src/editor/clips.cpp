@@ -1,0 +1,151 @@
+#include "editor/clips.h"
+
+#include <algorithm>
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "editor/clip_line.h"
+#include "editor/log.h"
+#include "media/ffmpeg.h"
+#include "media/wav.h"
+#include "projects/project_facts.h"
+#include "speakers/cue_speakers.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr const char* MISSING = "ERR_FILE_NOT_FOUND";
+
+JsonRecord answer(const fs::path& clip)
+{
+    return {{"path", clip.string()}, {"exists", path_exists(clip)}};
+}
+
+// Where something can be heard.
+struct Stretch {
+    fs::path sound;
+    milliseconds start, end;
+};
+
+Result<> cut(const Stretch& stretch, const fs::path& clip, std::stop_token stop)
+{
+    auto seconds = [](milliseconds time) {
+        return fmt::format("{}.{:03}", time.count() / 1000, time.count() % 1000);
+    };
+    TRY(run_ffmpeg({"-y", "-ss", seconds(stretch.start), "-to", seconds(stretch.end), "-i",
+                    ffmpeg_file(stretch.sound), "-ac", "1", "-c:a", "pcm_s16le", ffmpeg_file(clip)},
+                   std::chrono::seconds(30), std::move(stop)));
+    // Behind the end of the sound, ffmpeg makes a file without any.
+    if (WavReader wav = TRY(WavReader::open(clip)); wav.frames_present() == 0)
+        return failure("There is no sound at this time");
+    return {};
+}
+
+Result<> make_clip(const std::string& id, Track track, const ClipLine& line, const Stretch& stretch,
+                   std::stop_token stop)
+{
+    const StagingGuard staged(staging_path_beside(stretch.sound, "wav"));
+    TRY(cut(stretch, staged.path(), std::move(stop)));
+    TRY(store_clip(id, track, line, staged.path()));
+    return {};
+}
+
+template <class Names>
+Result<fs::path> first_existing(const fs::path& folder, const Names& names, const char* otherwise)
+{
+    for (const char* name : names)
+        if (path_exists(folder / name))
+            return folder / name;
+    return coded_failure(MISSING, "{}", otherwise);
+}
+
+Result<fs::path> find_film_sound(const fs::path& project_folder)
+{
+    constexpr const char* SOUNDS[] = {"voice/vocals.wav", "voice/original.wav", "original.wav"};
+    return first_existing(project_folder, SOUNDS, "Original audio not found (vocals.wav / original.wav)");
+}
+
+// ---- In the dub ----
+
+fs::path subtitles_of_dub(const fs::path& project_folder, std::string_view name)
+{
+    return resolve_with_legacy_path(project_folder, srt_dir, name);
+}
+
+// The place that the line had when the dub was made.
+Result<int> find_spoken_line(const fs::path& project_folder, const ClipLine& line)
+{
+    const std::vector<SrtCue> spoken =
+        TRY(read_srt_file(subtitles_of_dub(project_folder, "target.srt.tts_snapshot")));
+    auto found = std::ranges::find_if(spoken, [&](const SrtCue& cue) {
+        return cue.start == line.cue.start && cue.end == line.cue.end &&
+               trim(cue.text) == trim(line.cue.text);
+    });
+    if (found == spoken.end())
+        return failure("its text or time is new");
+    const std::vector<std::string> speakers =
+        TRY(find_cue_speakers(project_folder, spoken, EditState::Committed));
+    if (speakers[static_cast<std::size_t>(found - spoken.begin())] != line.speaker)
+        return failure("another speaker says it now");
+    return found->index;
+}
+
+Result<Stretch> find_in_dub(const fs::path& project_folder, const ClipLine& line)
+{
+    const int place = TRY(find_spoken_line(project_folder, line));
+    const fs::path track = resolve_with_legacy_path(project_folder, voice_dir, "target.wav");
+    if (!path_exists(track))
+        return coded_failure(MISSING, "target.wav does not exist");
+    fs::path heard = subtitles_of_dub(project_folder, "target_adjusted.srt.tts_snapshot");
+    if (!path_exists(heard))
+        heard = subtitles_of_dub(project_folder, "target_adjusted.srt");
+    if (!path_exists(heard)) // several speakers: each line is heard at its own time
+        return Stretch{track, line.cue.start, line.cue.end};
+    const std::vector<SrtCue> cues = TRY(read_srt_file(heard));
+    auto cue = std::ranges::find(cues, place, &SrtCue::number); // lines without speech are left out there
+    if (cue == cues.end())
+        return failure("nobody could speak it");
+    return Stretch{track, cue->start, cue->end};
+}
+
+}
+
+Result<JsonRecord> get_original_clip(const std::string& id, std::int32_t index, std::stop_token stop)
+{
+    EditedProject project = TRY(open_edited_project(id));
+    const fs::path clip = clip_of(project.folder, Track::Source, index);
+    if (path_exists(clip))
+        return answer(clip);
+    Result<> made = [&]() -> Result<> {
+        fs::path sound = TRY(find_film_sound(project.folder));
+        ClipLine line = TRY(find_clip_line(project.folder, Track::Source, index));
+        project.lock.unlock();
+        return make_clip(id, Track::Source, line, {sound, line.cue.start, line.cue.end}, stop);
+    }();
+    if (made)
+        return answer(clip);
+    log_warn(EDITOR_LOG, "[Editor] get_original_clip_audio: {} slice failed: {}", clip.filename().string(),
+             made.error());
+    return JsonRecord{{"path", clip.string()}, {"exists", false}, {"error", made.error()}};
+}
+
+Result<JsonRecord> get_dubbed_clip(const std::string& id, std::int32_t index, std::stop_token stop)
+{
+    EditedProject project = TRY(open_edited_project(id));
+    const fs::path clip = clip_of(project.folder, Track::Target, index);
+    if (path_exists(clip))
+        return answer(clip);
+    Result<> made = [&]() -> Result<> {
+        ClipLine line = TRY(find_clip_line(project.folder, Track::Target, index));
+        Stretch stretch = TRY(find_in_dub(project.folder, line));
+        project.lock.unlock();
+        return make_clip(id, Track::Target, line, stretch, stop);
+    }();
+    if (!made)
+        log_info(EDITOR_LOG, "[Editor] get_clip_audio: segment {} has to be spoken anew: {}", index,
+                 made.error());
+    return answer(clip);
+}

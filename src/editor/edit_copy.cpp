@@ -1,0 +1,228 @@
+#include "editor/edit_copy.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "editor/log.h"
+#include "projects/file_changes.h"
+#include "projects/project.h"
+#include "projects/project_edit.h"
+
+namespace {
+
+constexpr const char* FAILED = "ERR_PROJECT_NOT_FOUND";
+constexpr const char* JOURNAL = "_edited_fields";
+
+constexpr const char* SETTINGS[] = {
+    "subtitle_mode",        "subtitle_order",     "subtitle_lang",         "subtitle_position_mode",
+    "target_role",          "enable_tts",         "enable_srt_correction", "voice_clone_mode",
+    "enable_multi_speaker", "speaker_count",      "bytedance_speaker",     "tts_model",
+    "volume_adjustment",    "loudness_normalize", "preserve_source_mix",   "custom_ref_audio_path",
+};
+constexpr const char* STYLE[] = {
+    "target_font_family", "source_font_family", "font_family",   "font_size",
+    "bg_color",           "back_color",         "primary_color", "alignment",
+    "margin_v",           "outline_color",      "outline_width", "shadow_width",
+};
+constexpr const char* TRANSLATION[] = {"style", "domain", "custom_instructions"};
+
+void mark_edited_field(Json& record, const std::string& path)
+{
+    Json& journal = record[JOURNAL];
+    if (!journal.is_array())
+        journal = Json::array();
+    if (std::ranges::find(journal, Json(path)) == journal.end())
+        journal.push_back(path);
+}
+
+// `prefix` is "" or "subtitle_style.".
+void take_over(Json& record, Json& object, const Json& settings, std::span<const char* const> keys,
+               const std::string& prefix)
+{
+    for (const char* key : keys)
+        if (auto value = settings.find(key); value != settings.end()) {
+            object[key] = *value;
+            mark_edited_field(record, prefix + key);
+        }
+}
+
+void take_over_group(Json& record, const Json& settings, const char* group, std::span<const char* const> keys)
+{
+    auto given = settings.find(group);
+    if (given == settings.end() || !given->is_object())
+        return;
+    Json object = record.value(group, Json());
+    if (!object.is_object())
+        object = Json::object();
+    take_over(record, object, *given, keys, std::string(group) + ".");
+    record[group] = std::move(object);
+}
+
+Result<Json> read_object(const fs::path& file)
+{
+    Result<std::string> text = read_file(file);
+    if (!text) {
+        log_error(EDITOR_LOG, "[Editor] Failed to read {}: {}", file.filename().string(), text.error());
+        return coded_failure(FAILED, "Failed to read project data");
+    }
+    Result<Json> json = parse_json(*text);
+    if (json && json->is_object())
+        return json;
+    log_error(EDITOR_LOG, "[Editor] Failed to parse {}: {}", file.filename().string(),
+              json ? "it is no object" : json.error());
+    return coded_failure(FAILED, "Failed to parse project data");
+}
+
+Result<Json> new_copy(const fs::path& project_folder)
+{
+    Json copy = TRY(read_object(project_folder / "project.json"));
+    copy.erase(JOURNAL);
+    return copy;
+}
+
+Result<> change_copy(const std::string& id, const std::function<void(Json& record)>& change)
+{
+    EditedProject project = TRY(open_edited_project(id));
+    const fs::path file = project.folder / "project_edit.json";
+    Json copy = TRY(path_exists(file) ? read_object(file) : new_copy(project.folder));
+    change(copy);
+    if (Result<> written = write_file_atomic(file, pretty_json_text(copy)); !written) {
+        log_error(EDITOR_LOG, "[Editor] Failed to write project_edit.json: {}", written.error());
+        return coded_failure(FAILED, "Failed to save project data");
+    }
+    return {};
+}
+
+std::string head_of(const std::string& path)
+{
+    return path.substr(0, path.find('.'));
+}
+
+Json changed_settings(const Json& record, const Json& copy)
+{
+    const std::vector<std::string> journal = edited_fields_of(copy);
+    Json changed = Json::object();
+    for (const auto& [key, value] : copy.items()) {
+        bool listed = journal.empty() || std::ranges::find(journal, key, head_of) != journal.end();
+        if (key != JOURNAL && listed && json_values_differ(json_get_dotted(record, key), &value))
+            changed[key] = value;
+    }
+    return changed;
+}
+
+void assign_voice(Json& record, const std::string& speaker, const std::string& role)
+{
+    Json& voices = record["speaker_voice_map"];
+    if (!voices.is_object())
+        voices = Json::object();
+    voices[speaker] = {{"ref_audio", nullptr}, {"role", role}};
+}
+
+// Adds the file's way back to what it was before the first edit. False when it was not edited.
+Result<bool> restore(FileChanges& changes, const fs::path& project_folder, const fs::path& file)
+{
+    const fs::path snapshot = pre_edit_path(file);
+    if (!path_exists(snapshot))
+        return false;
+    changes[file.lexically_relative(project_folder)] = TRY(read_file(snapshot));
+    changes[snapshot.lexically_relative(project_folder)] = std::nullopt;
+    return true;
+}
+
+}
+
+Result<JsonRecord> init_edit(const std::string& id)
+{
+    EditedProject project = TRY(open_edited_project(id));
+    const fs::path file = project.folder / "project_edit.json";
+    const bool existed = path_exists(file);
+    if (!existed) {
+        Result<Json> copy = new_copy(project.folder);
+        Result<> made =
+            copy ? write_file_atomic(file, pretty_json_text(*copy)) : Result<>(std::unexpected(copy.error()));
+        if (!made) {
+            log_error(EDITOR_LOG, "[Editor] Failed to create edit copy: {}", made.error());
+            return coded_failure(FAILED, "Failed to prepare editor data");
+        }
+        log_info(EDITOR_LOG, "[Editor] Created project_edit.json for project {}", id);
+    }
+    Result<Json> record = read_json_file(project.folder / "project.json"), copy = read_json_file(file);
+    Json settings = record && copy && record->is_object() && copy->is_object()
+                        ? changed_settings(*record, *copy)
+                        : Json::object();
+    return JsonRecord{{"has_edit", existed}, {"settings", std::move(settings)}};
+}
+
+Result<JsonRecord> update_edited_settings(const std::string& id, const Json& settings)
+{
+    TRY(change_copy(id, [&](Json& record) {
+        if (!settings.is_object())
+            return;
+        take_over(record, record, settings, SETTINGS, "");
+        take_over_group(record, settings, "subtitle_style", STYLE);
+        take_over_group(record, settings, "translation_settings", TRANSLATION);
+    }));
+    log_info(EDITOR_LOG, "[Editor] Updated settings (edit copy) for project {}: {}", id, json_text(settings));
+    return JsonRecord{{"success", true}};
+}
+
+Result<JsonRecord> set_edited_font(const std::string& id, const std::string& font_family)
+{
+    return update_edited_settings(id, {{"subtitle_style", {{"target_font_family", font_family}}}});
+}
+
+Result<JsonRecord> get_changed_keys(const std::string& id)
+{
+    EditedProject project = TRY(open_edited_project(id));
+    std::vector<std::string> keys;
+    if (path_exists(project.folder / "project_edit.json")) {
+        const Json record = TRY(read_object(project.folder / "project.json"));
+        const Json copy = TRY(read_object(project.folder / "project_edit.json"));
+        for (const std::string& path : edited_fields_of(copy))
+            if (json_values_differ(json_get_dotted(record, path), json_get_dotted(copy, path)))
+                keys.push_back(path);
+    }
+    return JsonRecord{{"keys", keys}};
+}
+
+Result<> set_speaker_voice(const std::string& id, const std::string& speaker, const std::string& role)
+{
+    bool has_copy = path_exists(TRY(open_edited_project(id)).folder / "project_edit.json");
+    if (!has_copy)
+        return change_project(id, [&](Json& record) { assign_voice(record, speaker, role); });
+    return change_copy(id, [&](Json& record) {
+        assign_voice(record, speaker, role);
+        mark_edited_field(record, "speaker_voice_map");
+    });
+}
+
+Result<JsonRecord> discard_edits(const std::string& id)
+{
+    EditedProject project = TRY(open_edited_project(id));
+    JsonRecord answer;
+    FileChanges changes;
+    for (auto [flag, name] : {std::pair{"discarded_settings", "project_edit.json"},
+                              {"discarded_srt", "srt/target_edit.srt"},
+                              {"discarded_wording", "srt/target_machine_wording.json"}}) {
+        answer[flag] = path_exists(project.folder / name);
+        if (answer[flag] == true)
+            changes[name] = std::nullopt;
+    }
+    const std::vector<fs::path> files = files_edited_in_place(project.folder);
+    constexpr const char* FLAGS[] = {"discarded_source", "discarded_speakers", "discarded_emotions"};
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        bool restored = TRY(restore(changes, project.folder, files[i]));
+        if (i < std::size(FLAGS))
+            answer[FLAGS[i]] = restored;
+    }
+    answer["clips_removed"] = remove_cached_clips(project.folder, id, "discard_edits");
+    if (Result<> changed = change_files(project.folder, changes); !changed) {
+        log_error(EDITOR_LOG, "[Editor] Failed to discard edits: {}", changed.error());
+        return failure("Failed to discard changes: {}", changed.error());
+    }
+    log_info(EDITOR_LOG, "[Editor] Discarded edits for project {}: {}", id, json_text(answer));
+    return answer;
+}

@@ -1,0 +1,21 @@
+// The two lists of lines while they are edited, and the record of how those of the translation were spoken.
+#pragma once
+
+#include <filesystem>
+#include <span>
+
+#include "projects/file_changes.h"
+#include "subtitles/srt.h"
+
+// In the film's own language: corrected, or as recognised. It may be missing.
+std::filesystem::path source_file(const std::filesystem::path& project_folder);
+// The translation: the edited one, else the committed one. It may be missing.
+std::filesystem::path target_file(const std::filesystem::path& project_folder);
+
+// Whatever their places.
+bool is_same_line(const SrtCue& one, const SrtCue& other);
+
+// Adds what has to be written so that these are the lines. A line that changed, or changed its place, is no
+// longer one whose speech is known.
+void change_target(FileChanges& changes, const std::filesystem::path& project_folder,
+                   std::span<const SrtCue> lines);

@@ -1,0 +1,119 @@
+#include "editor/line_notes.h"
+
+#include <algorithm>
+
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "editor/log.h"
+#include "projects/project_edit.h"
+#include "projects/project_facts.h"
+#include "speakers/speaker.h"
+#include "subtitles/gender_split_map.h"
+
+namespace {
+
+constexpr const char* EMOTIONS = "srt/emotions.json";
+
+// By the lines before any was split.
+std::map<int, std::string> read_emotions(const fs::path& project_folder)
+{
+    std::map<int, std::string> emotions;
+    if (Result<Json> rows = read_json_file(project_folder / EMOTIONS); rows && rows->is_array())
+        for (const Json& row : *rows)
+            emotions[member_or(row, "index", 0)] = member_or(row, "emotion", "");
+    return emotions;
+}
+
+double seconds(std::chrono::milliseconds time)
+{
+    return std::chrono::duration<double>(time).count();
+}
+
+// What else was heard in the line, whatever its place was then.
+Json row_at(const Json& rows, double time)
+{
+    for (const Json& row : rows)
+        if (member_or(row, "start", 0.0) <= time && time < member_or(row, "end", 0.0))
+            return row;
+    return {{"event", ""}, {"lang", ""}};
+}
+
+Json emotion_rows(const Json& before, std::span<const SrtCue> lines, const std::vector<std::string>& emotions)
+{
+    Json rows = Json::array();
+    for (std::size_t i = 0; i < std::min(lines.size(), emotions.size()); ++i) {
+        if (emotions[i].empty())
+            continue;
+        double start = seconds(lines[i].start), end = seconds(lines[i].end);
+        Json row = row_at(before, (start + end) / 2);
+        row.update({{"index", i + 1}, {"start", start}, {"end", end}, {"emotion", emotions[i]}});
+        rows.push_back(std::move(row));
+    }
+    return rows;
+}
+
+Result<> change_speakers(FileChanges& changes, const fs::path& project_folder,
+                         const std::vector<std::string>& speakers)
+{
+    const fs::path file = speaker_analysis_path(project_folder);
+    if (!path_exists(file))
+        return {};
+    Json analysis = TRY(read_json_file(file)); // as it is: it may hold more than we know
+    if (!analysis.is_object())
+        return coded_failure("ERR_PIPELINE_FAILED", "Speaker file is not a JSON object");
+    Json& by_line = analysis["segment_speakers"] = Json::object();
+    for (std::size_t i = 0; i < speakers.size(); ++i)
+        if (!speakers[i].empty())
+            by_line[std::to_string(i + 1)] = speakers[i];
+    snapshot_pre_edit_file(file);
+    changes["srt/speakers.json"] = pretty_json_text(analysis);
+    return {};
+}
+
+void change_emotions(FileChanges& changes, const fs::path& project_folder, std::span<const SrtCue> lines,
+                     const std::vector<std::string>& emotions)
+{
+    const fs::path file = project_folder / EMOTIONS;
+    if (!path_exists(file) && std::ranges::all_of(emotions, &std::string::empty))
+        return;
+    Json before = read_json_file(file).value_or(Json::array());
+    snapshot_pre_edit_file(file, "[]");
+    changes[EMOTIONS] = pretty_json_text(emotion_rows(before, lines, emotions));
+}
+
+}
+
+LineNotes read_line_notes(const fs::path& project_folder, std::size_t line_count)
+{
+    Result<std::optional<SpeakerAnalysis>> found = load_speaker_analysis(project_folder);
+    if (!found)
+        log_warn(EDITOR_LOG, "[Editor] load speaker analysis failed: {}", found.error());
+    const SpeakerAnalysis speakers = found && *found ? **found : SpeakerAnalysis();
+    std::map<int, std::string> emotions = read_emotions(project_folder);
+
+    LineNotes notes;
+    for (const CueOrigin& origin : read_cue_origins(project_folder, line_count)) {
+        notes.speakers.push_back(origin.speaker.value_or(speakers.speaker_of(origin.line)));
+        notes.emotions.push_back(emotions[origin.line]);
+    }
+    return notes;
+}
+
+Result<> change_line_notes(FileChanges& changes, const fs::path& project_folder,
+                           std::span<const SrtCue> lines, const LineNotes& before, const LineNotes& now)
+{
+    if (now == before)
+        return {};
+    const fs::path map = gender_split_map_path(project_folder);
+    const bool places_change = path_exists(map) || now.speakers.size() != before.speakers.size();
+    if (places_change || now.speakers != before.speakers)
+        TRY(change_speakers(changes, project_folder, now.speakers));
+    if (places_change || now.emotions != before.emotions)
+        change_emotions(changes, project_folder, lines, now.emotions);
+    if (path_exists(map)) {
+        snapshot_pre_edit_file(map);
+        changes["srt/gender_split_map.json"] = std::nullopt;
+    }
+    return {};
+}

@@ -1,0 +1,3 @@
+#pragma once
+
+inline constexpr const char* EDITOR_LOG = "lumastra_lib::services::editor";

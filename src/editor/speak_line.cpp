@@ -1,0 +1,171 @@
+// One line spoken anew, without a run.
+#include "base/error_text.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "editor/clip_line.h"
+#include "editor/clips.h"
+#include "editor/log.h"
+#include "pipeline/pipeline.h"
+#include "pipeline/voice_groups.h"
+#include "projects/project_facts.h"
+#include "voices/clip_timing.h"
+#include "voices/role_choice.h"
+#include "voices/speaker_reference.h"
+#include "voices/tts_platform.h"
+#include "voices/voice_reference.h"
+
+namespace {
+
+struct LineVoice {
+    std::string cloud;                 // a voice of the cloud; else
+    std::optional<fs::path> reference; // the recording to imitate
+};
+
+struct SpeechSettings {
+    std::string tier, language;
+};
+
+// As the next dub will be made: changed settings count once they are committed.
+SpeechSettings speech_settings(const Json& record)
+{
+    std::string language = target_language(record);
+    return {member_or(record, "tts_model", "fast"), language.empty() ? "en" : language};
+}
+
+std::optional<fs::path> existing(const fs::path& file)
+{
+    return path_exists(file) ? std::optional(file) : std::nullopt;
+}
+
+// The recording that the whole dub imitated, when there is one already.
+std::optional<fs::path> dub_reference(const fs::path& project_folder)
+{
+    Json run = read_json_file(voice_dir(project_folder) / "tts_run.json").value_or(Json());
+    std::string file = member_or(run, "reference_audio", "");
+    return file.empty() ? std::nullopt : existing(file);
+}
+
+// What the dub cut out of the film for a speaker who speaks with their own voice.
+std::optional<fs::path> own_recording(const fs::path& project_folder, const std::string& speaker)
+{
+    const std::string name = speaker_file_names({&speaker, 1}).front();
+    const fs::path folder = voice_dir(project_folder) / "speakers";
+    auto cleaned = existing(folder / (name + "_vad.wav"));
+    return cleaned ? cleaned : existing(folder / (name + ".wav"));
+}
+
+std::string voice_of_speaker(const Json& record, const std::string& speaker)
+{
+    const Json voices = record.value("speaker_voice_map", Json());
+    for (std::string_view label : {std::string_view(speaker), without_gender(speaker)})
+        if (const Json* entry = voices.is_object() && voices.contains(label) ? &voices[label] : nullptr)
+            return member_or(*entry, "role", "");
+    return member_or(record, "voice_clone_mode", 1) == 1 ? std::string(CLONE_VOICE) : "";
+}
+
+LineVoice choose_voice(const fs::path& project_folder, const Json& record, const std::string& speaker,
+                       std::stop_token stop)
+{
+    if (has_several_speakers(record) && !speaker.empty()) {
+        const std::string voice = voice_of_speaker(record, speaker);
+        log_info(EDITOR_LOG, "[Editor] Speaker {} has the voice {}", speaker,
+                 voice.empty() ? "of all" : voice);
+        if (is_cloud_voice_value(voice))
+            return {voice, {}};
+        if (voice == CLONE_VOICE) {
+            if (auto own = own_recording(project_folder, std::string(without_gender(speaker))))
+                return {{}, own};
+        } else if (!voice.empty()) {
+            return {{},
+                    ensure_role_audio(project_folder, with_builtin_role(record, voice), shared_s3_client(),
+                                      std::move(stop))};
+        }
+    }
+    auto reference = dub_reference(project_folder);
+    return {{},
+            reference ? reference
+                      : ensure_role_audio(project_folder, record, shared_s3_client(), std::move(stop))};
+}
+
+// How the line was spoken joins what is known of the others.
+void store_timing(const fs::path& project_folder, const fs::path& clip_folder, int index)
+{
+    const fs::path file = voice_dir(project_folder) / "clips/clips_metadata.json";
+    Json spoken = read_json_file(clip_folder / file.filename()).value_or(Json());
+    Json rows = read_json_file(file).value_or(Json());
+    if (!rows.is_object())
+        rows = Json::object();
+    const std::string key = std::to_string(index);
+    rows.erase(key);
+    if (spoken.contains(key)) // the cloud does not tell
+        rows[key] = spoken[key];
+    snapshot_pre_edit_file(file, "{}");
+    if (Result<> written = write_file_atomic(file, pretty_json_text(rows)); !written)
+        log_warn(EDITOR_LOG, "[Editor] Failed to write clips_metadata.json: {}", written.error());
+}
+
+}
+
+Result<JsonRecord> speak_line(const std::string& id, std::int32_t index, std::stop_token stop)
+{
+    EditedProject project = TRY(open_edited_project(id));
+    const fs::path folder = project.folder;
+    const ClipLine line = TRY(find_clip_line(folder, Track::Target, index));
+    project.lock.unlock();
+
+    const Json record = read_json_file(folder / "project.json").value_or(Json::object());
+    const SpeechSettings settings = speech_settings(record);
+    const LineVoice voice = choose_voice(folder, record, line.speaker, stop);
+    const StagingGuard clips(staging_path_beside(voice_dir(folder) / "line", "clips"));
+    std::error_code error;
+    fs::create_directories(clips.path(), error);
+    if (error)
+        return failure("Failed to create clips dir: {}", system_error(error));
+    log_info(EDITOR_LOG, "[Editor] generate_clip: project={}, index={}, prompt_audio={}, quality={}", id,
+             index, voice.reference.value_or("").string(), settings.tier);
+    SynthesisOutcome outcome =
+        TRY(route_and_synthesize({.tts_model = settings.tier,
+                                  .speaker = voice.cloud,
+                                  .synthesis = {.subtitles = target_file(folder),
+                                                .output = clip_path(clips.path(), index),
+                                                .reference = voice.reference,
+                                                .only_cue = index,
+                                                .clip_folder = clips.path(),
+                                                .language = settings.language,
+                                                .stop = std::move(stop)}}));
+    if (!outcome.dropped_cues.empty())
+        log_warn(EDITOR_LOG, "[Editor] Regenerated clip {} is incomplete: {}", index,
+                 summarize_unvoiced_cues(outcome.dropped_cues));
+    project = TRY(store_clip(id, Track::Target, line, outcome.audio_path));
+    store_timing(project.folder, clips.path(), index);
+    return JsonRecord{{"success", true},
+                      {"project_id", id},
+                      {"index", index},
+                      {"clip_path", clip_of(project.folder, Track::Target, index).string()}};
+}
+
+Result<JsonRecord> preload_speech(const std::string& id, std::stop_token stop)
+{
+    if (pipeline_runs().running_project()) {
+        log_info(EDITOR_LOG,
+                 "[Editor] preload_tts skipped: pipeline is running (project={}) — not competing for memory",
+                 id);
+        return JsonRecord{{"skipped", "pipeline_running"}, {"success", true}};
+    }
+    const fs::path folder = TRY(open_edited_project(id))
+    .folder;
+    const SpeechSettings settings =
+        speech_settings(read_json_file(folder / "project.json").value_or(Json::object()));
+    log_info(EDITOR_LOG, "[Editor] preload_tts: project={}, quality={}, language={}", id, settings.tier,
+             settings.language);
+    TRY(ensure_speech_models(choose_speech_route(settings.tier, settings.language), std::move(stop)));
+    TRY(platform_preload(settings.tier, settings.language));
+    return JsonRecord{{"success", true}};
+}
+
+Result<JsonRecord> release_speech()
+{
+    log_info(EDITOR_LOG, "[Editor] release_tts: 释放 TTS 模型缓存");
+    TRY(release_speech_engines());
+    return JsonRecord{{"success", true}};
+}

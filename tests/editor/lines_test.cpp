@@ -1,0 +1,197 @@
+#include "editor/subtitle_lines.h"
+
+#include "base/text.h"
+#include "editor/clip_line.h"
+#include "editor/edit_copy.h"
+#include "editor/project_fixture.h"
+#include "editor/speaker_check.h"
+#include "projects/project_edit.h"
+
+namespace {
+
+struct SpokenFilm : EditedFilm {
+    SpokenFilm()
+    {
+        write("srt/original.srt", srt("0-2 Hello|2-4 Are you|4-6 there?|6-8 Yes"));
+        write("srt/target.srt", srt("0-2 Hola|2-4 Estás|4-6 ahí?|6-8 Sí"));
+        write("srt/speakers.json",
+              R"({"model": "m", "own": 1, "turns": [{"start": 0, "end": 8, "speaker": "A"}],
+            "segment_speakers": {"1": "A", "2": "B", "3": "B", "4": "A"}})");
+        write("srt/emotions.json",
+              R"([{"index": 1, "start": 0, "end": 2, "emotion": "happy", "event": "Speech"},
+            {"index": 4, "start": 6, "end": 8, "emotion": "sad", "event": "BGM"}])");
+        write("voice/clips/clips_metadata.json",
+              R"({"1": {"speed": 1.1}, "2": {"speed": 1.2}, "4": {"speed": 1.4}})");
+    }
+
+    Json load(const char* track) const { return Json(*load_subtitles(id, track)).at("entries"); }
+    void save(const char* track, const Json& entries) const
+    {
+        Result<JsonRecord> saved = save_subtitles(id, track, entries);
+        REQUIRE_MESSAGE(saved.has_value(), saved.error());
+    }
+    // "Hello/A/happy|..."
+    std::string lines() const
+    {
+        std::string all;
+        for (const Json& line : load("source"))
+            all += fmt::format("{}{}/{}/{}", all.empty() ? "" : "|", member_or(line, "text", ""),
+                               member_or(line, "speaker", "-"), member_or(line, "emotion", "-"));
+        return all;
+    }
+    void merge_second_and_third() const
+    {
+        Json both;
+        for (const char* track : {"source", "target"}) {
+            Json entries = load(track);
+            entries[1]["text"] =
+                entries[1]["text"].get<std::string>() + " " + entries[2]["text"].get<std::string>();
+            entries[1]["end"] = entries[2]["end"];
+            entries.erase(2);
+            both[track] = entries;
+        }
+        save("both", both);
+    }
+};
+
+}
+
+TEST_CASE_FIXTURE(SpokenFilm,
+                  "Every line keeps its speaker and emotion through a merge, and a discard brings all back")
+{
+    const std::string before = lines();
+    REQUIRE(before == "Hello/A/happy|Are you/B/-|there?/B/-|Yes/A/sad");
+    write("voice/clips/clip_0004.wav", "old");
+    merge_second_and_third();
+
+    CHECK(lines() == "Hello/A/happy|Are you there?/B/-|Yes/A/sad");
+    CHECK(read_json("srt/speakers.json")["segment_speakers"] == Json{{"1", "A"}, {"2", "B"}, {"3", "A"}});
+    CHECK(read_json("srt/speakers.json")["own"] == 1);
+    CHECK(read_json("srt/emotions.json")[1]["event"] == "BGM");
+    CHECK(read_json("voice/clips/clips_metadata.json") == Json{{"1", {{"speed", 1.1}}}});
+    CHECK_FALSE(fs::exists(folder / "voice/clips/clip_0004.wav"));
+    CHECK(read("srt/target.srt") == srt("0-2 Hola|2-4 Estás|4-6 ahí?|6-8 Sí"));
+
+    Json flags(*read_edit_flags(id));
+    for (const char* flag : {"has_srt_edit", "has_source_edit", "has_speaker_edit", "has_emotion_edit"})
+        CHECK(flags[flag] == true);
+    CHECK(discard_edits(id)->at("discarded_source") == true);
+    CHECK(lines() == before);
+    CHECK(load("target").size() == 4);
+    CHECK(read_json("voice/clips/clips_metadata.json").size() == 3);
+    CHECK(discard_edits(id)->at("discarded_source") == false);
+
+    merge_second_and_third();
+    REQUIRE(apply_edit_srt(id));
+    CHECK(read("srt/target.srt") == srt("0-2 Hola|2-6 Estás ahí?|6-8 Sí"));
+    CHECK(json_text(*read_edit_flags(id)).find("true") == std::string::npos);
+    CHECK(discard_edits(id)->at("discarded_speakers") == false);
+    CHECK(lines() == "Hello/A/happy|Are you there?/B/-|Yes/A/sad");
+}
+
+TEST_CASE_FIXTURE(SpokenFilm, "An edited word changes nothing but its file")
+{
+    const std::string speakers = read("srt/speakers.json"), emotions = read("srt/emotions.json");
+    Json entries = load("source");
+    entries[1]["text"] = "Are you\n\n--> really";
+    save("source", entries);
+    CHECK(load("source")[1]["text"] == "Are you\n--> really");
+    CHECK(read("srt/speakers.json") == speakers);
+    CHECK(read("srt/emotions.json") == emotions);
+
+    entries = load("target");
+    entries[1]["text"] = ""; // stays a line: the next ones keep their places
+    save("target", entries);
+    CHECK(load("target")[3]["text"] == "Sí");
+    CHECK(load("target")[1]["text"] == "");
+
+    for (const char* damaged : {"null", "{}", R"([{"start": "soon"}])"})
+        CHECK_FALSE(save_subtitles(id, "target", Json::parse(damaged)));
+    CHECK(save_subtitles(id, "Source", entries).error() == "[ERR_SUBTITLE_PARSE] Invalid srt_type");
+    CHECK(load("target").size() == 4);
+}
+
+TEST_CASE_FIXTURE(SpokenFilm, "A line that two voices share can get one speaker")
+{
+    write("srt/original.srt", srt("0-2 Hello|2-3 Are|3-4 you|4-6 there?|6-8 Yes"));
+    write("srt/gender_split_map.json", R"([{"original_index": 2, "lines": 5,
+        "parts": [{"speaker": "B__MALE"}, {"speaker": "B__FEMALE"}]}])");
+    REQUIRE(lines() == "Hello/A/happy|Are/B__MALE/-|you/B__FEMALE/-|there?/B/-|Yes/A/sad");
+    CHECK(load("source")[3]["segment"] == 3);
+
+    Json entries = load("source");
+    entries[2]["speaker"] = "A";
+    entries[2]["emotion"] = "angry";
+    save("source", entries);
+    CHECK(lines() == "Hello/A/happy|Are/B__MALE/-|you/A/angry|there?/B/-|Yes/A/sad");
+    REQUIRE(discard_edits(id));
+    REQUIRE(set_segment_speaker(id, 2, "C"));
+    CHECK(lines() == "Hello/A/happy|Are/C/-|you/C/-|there?/B/-|Yes/A/sad");
+}
+
+TEST_CASE_FIXTURE(SpokenFilm, "Subtitles from elsewhere replace the translation, but not with nothing")
+{
+    write("mine.srt", srt("0-4 Uno|4-8 Dos"));
+    REQUIRE(import_subtitles(id, folder / "mine.srt"));
+    CHECK(load("target").size() == 2);
+    CHECK(lines() == "Hello/A/happy|Are you/B/-|there?/B/-|Yes/A/sad");
+    write("mine.srt", "no subtitles");
+    CHECK_FALSE(import_subtitles(id, folder / "mine.srt"));
+    CHECK(load("target").size() == 2);
+}
+
+TEST_CASE_FIXTURE(EditedFilm, "Settings are changed in a copy, until they are thrown away")
+{
+    REQUIRE(change_project(id, [](Json& record) { record["tts_model"] = "fast"; }));
+    CHECK(init_edit(id)->at("has_edit") == false);
+    REQUIRE(update_edited_settings(
+        id, {{"tts_model", "fast"}, {"name", "x"}, {"subtitle_style", {{"font_size", 40}, {"odd", 1}}}}));
+    REQUIRE(set_edited_font(id, "Noto Sans"));
+    REQUIRE(set_speaker_voice(id, "A", "en-anna"));
+    CHECK(json_text(*get_changed_keys(id)) ==
+          R"({"keys":["subtitle_style.font_size","subtitle_style.target_font_family","speaker_voice_map"]})");
+    Json changed(*init_edit(id));
+    CHECK(changed["has_edit"] == true);
+    CHECK(changed["settings"]["subtitle_style"] ==
+          Json{{"font_size", 40}, {"target_font_family", "Noto Sans"}});
+    CHECK_FALSE(changed["settings"].contains("name"));
+
+    CHECK(discard_edits(id)->at("discarded_settings") == true);
+    CHECK(json_text(*get_changed_keys(id)) == R"({"keys":[]})");
+    CHECK_FALSE(load_project_record(id)->contains("speaker_voice_map"));
+    REQUIRE(set_speaker_voice(id, "A", "en-anna"));
+    CHECK(load_project_record(id)->at("speaker_voice_map")["A"]["role"] == "en-anna");
+}
+
+TEST_CASE_FIXTURE(SpokenFilm, "A clip is stored only for the line that it was made for")
+{
+    ClipLine line = find_clip_line(folder, Track::Target, 3).value();
+    CHECK(line.speaker == "B");
+    write("new.wav", "sound");
+    Json entries = load("source");
+    entries[2]["speaker"] = "A";
+    save("source", entries);
+    CHECK(store_clip(id, Track::Target, line, folder / "new.wav").error() ==
+          "[ERR_LINE_CHANGED] The line was changed while its sound was made");
+    line = find_clip_line(folder, Track::Target, 3).value();
+    REQUIRE(store_clip(id, Track::Target, line, folder / "new.wav"));
+    CHECK(read("voice/clips/clip_0003.wav") == "sound");
+    merge_second_and_third();
+    CHECK_FALSE(store_clip(id, Track::Target, line, folder / "new.wav"));
+}
+
+TEST_CASE_FIXTURE(SpokenFilm, "Speakers who say too little to be imitated are named")
+{
+    auto silent = [&](const Json& voices) {
+        REQUIRE(change_project(id, [&](Json& record) {
+            record["enable_multi_speaker"] = true;
+            record["speaker_voice_map"] = voices;
+        }));
+        return *check_clone_references(id);
+    };
+    const Json clone{{"role", "__clone__"}};
+    CHECK(silent({{"A", clone}, {"B", clone}, {"B__MALE", clone}, {"C", {{"role", "en-anna"}}}}) ==
+          std::vector<std::string>{"B"});
+    fs::remove(folder / "srt/speakers.json");
+    CHECK(silent({{"A", clone}}) == std::vector<std::string>{"A"});
+}
