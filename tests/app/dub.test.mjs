@@ -1,52 +1,38 @@
 // Films are dubbed, by clicks, with tiny models: what comes out is looked at and listened to.
 import assert from "node:assert/strict";
-import { execFileSync, spawn } from "node:child_process";
 import { cpSync, mkdirSync, writeFileSync } from "node:fs";
 import test from "node:test";
 
-import { SOURCE, makeHome, openLumastra } from "./lumastra.mjs";
+import { makeHomeForDubs, run, startService } from "./films.mjs";
+import { SOURCE, openLumastra } from "./lumastra.mjs";
 
-const LENGTH = 20;
 const WIDTH = 1280;
-const MUSIC = 880; // Hz
 
-const run = (program, ...args) => execFileSync(program, args, { maxBuffer: 1 << 26 });
-const ffmpeg = (...args) => run("ffmpeg", "-v", "error", "-y", ...args);
-
-async function startService(t) {
-    const program = spawn(`${SOURCE}/build/tests/service/service_program`, { stdio: ["ignore", "pipe", "inherit"] });
-    t.after(() => program.kill());
-    return new Promise((done) => program.stdout.once("data", (data) => done(String(data).trim())));
-}
-
-// A home folder with all models and a film in which a man and a child take turns every 5 s, over music that
-// only stereo tells from them.
+// A home folder with a film of 20 s in which a man and a child take turns every 5 s, over music that only stereo
+// tells from them.
 function makeHomeWithTalk() {
-    const home = makeHome();
+    const home = makeHomeForDubs();
     const models = `${home}/lumastra/models`;
-    const make = (script, ...args) => run("/usr/bin/python3", `${SOURCE}/tests/${script}`, ...args);
-    for (const folder of [`${models}/whisper-ggml-base`, `${models}/silero-vad`, `${home}/lumastra/config`]) {
-        mkdirSync(folder, { recursive: true });
-    }
-    writeFileSync(`${home}/lumastra/config/settings.json`, '{"enable_video_dub": true}');
-    make("speech/make_whisper_model.py", `${models}/whisper-ggml-base/ggml-base.bin`, "en", " We go to the moon", "3");
-    make("separation/make_separation_models.py", models);
-    make("speakers/make_speaker_models.py", models);
-    make("voices/make_moss_model.py", models);
+    run("/usr/bin/python3", `${SOURCE}/tests/speakers/make_speaker_models.py`, models);
+    mkdirSync(`${models}/silero-vad`, { recursive: true });
     cpSync(`${SOURCE}/third_party/vad-web/dist/silero_vad_v5.onnx`, `${models}/silero-vad/silero_vad.onnx`);
+    mkdirSync(`${home}/lumastra/config`, { recursive: true });
+    writeFileSync(`${home}/lumastra/config/settings.json`, '{"enable_video_dub": true}');
 
     const talk = "Did you remember the keys for the harbour house? I left them there.";
     run("flite", "-voice", "rms", "-o", `${home}/man.wav`, "-t", talk);
     run("espeak-ng", "-v", "en+f4", "-p", "99", "-w", `${home}/child.wav`, talk);
     const turn = "aresample=44100,apad=whole_dur=5,atrim=0:5";
-    ffmpeg("-f", "lavfi", "-i", `color=black:s=${WIDTH}x720:d=${LENGTH}`, "-i", `${home}/man.wav`, "-i", `${home}/child.wav`,
-           "-f", "lavfi", "-i", `sine=${MUSIC}:d=${LENGTH}`, "-filter_complex",
-           `[1]${turn}[man];[2]${turn}[child];` +
-               "[man][child]concat=n=2:v=0:a=1,aloop=1:441000,pan=stereo|c0=c0|c1=c0[talk];" +
-               "[3]volume=0.5,pan=stereo|c0=c0|c1=-1*c0[music];[talk][music]amix=normalize=0[sound]",
-           "-map", "0:v", "-map", "[sound]", `${home}/talk.mp4`);
+    run("ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", `color=black:s=${WIDTH}x720:r=5:d=20`,
+        "-i", `${home}/man.wav`, "-i", `${home}/child.wav`, "-f", "lavfi", "-i", "sine=880:d=20", "-filter_complex",
+        `[1]${turn}[man];[2]${turn}[child];` +
+            "[man][child]concat=n=2:v=0:a=1,aloop=1:441000,pan=stereo|c0=c0|c1=c0[talk];" +
+            "[3]volume=0.5,pan=stereo|c0=c0|c1=-1*c0[music];[talk][music]amix=normalize=0[sound]",
+        "-map", "0:v", "-map", "[sound]", `${home}/talk.mp4`);
     return home;
 }
+
+const isDone = (step) => `.timeline__step[data-step=${step}][data-state=completed]`;
 
 async function createProject(app, nav, name, film, fillForm = () => {}) {
     await app.click(`[data-nav=${nav}]`);
@@ -87,7 +73,7 @@ function brightRows(film, second) {
 
 test("A remix speaks the user's own lines with the voices of the film", async (t) => {
     const home = makeHomeWithTalk();
-    const app = await openLumastra(t, { home, env: { LUMASTRA_BACKEND_URL: await startService(t) } });
+    const app = await openLumastra(t, { home, env: { LUMASTRA_BACKEND_URL: (await startService(t)).address } });
     await createProject(app, "remix", "Harbour", `${home}/talk.mp4`);
     await app.waitForText("Paused for review", "#toast-container");
 
@@ -97,6 +83,7 @@ test("A remix speaks the user's own lines with the voices of the film", async (t
     writeFileSync(`${folder}/srt/target.srt`, lines.join("\n")); // as the editor takes a file in
     await app.run("location.hash = '#/remix'");
     await app.run("location.hash = `#/pipeline/${arguments[0]}`", id);
+    await app.waitFor(isDone("tts_synthesis"));
     await app.waitForText("Pipeline completed", "#toast-container");
 
     const film = `${folder}/video/target.mp4`;
@@ -111,7 +98,7 @@ test("A remix speaks the user's own lines with the voices of the film", async (t
 
 test("A film speaks another language, and shows both", async (t) => {
     const home = makeHomeWithTalk();
-    const app = await openLumastra(t, { home, env: { LUMASTRA_BACKEND_URL: await startService(t) } });
+    const app = await openLumastra(t, { home, env: { LUMASTRA_BACKEND_URL: (await startService(t)).address } });
     await app.invoke("login", { email: "ann@example.org", password: "Secret12" });
     await app.run("await api.restoreToken()");
     await createProject(app, "quick", "Moon", `${home}/talk.mp4`, async () => {
@@ -119,6 +106,8 @@ test("A film speaks another language, and shows both", async (t) => {
         await app.click("label:has(#subtitleEnabled)");
         await app.click("label:has(input[name=subtitleLang][value=bilingual])");
     });
+    await app.waitFor(isDone("translation"));
+    await app.waitFor(isDone("tts_synthesis"));
     await app.waitForText("Pipeline completed", "#toast-container");
     const film = `${(await projectOf(app, "Moon")).project_dir}/video/target.mp4`;
     assert(loudness(listen(film, 0.3, 0.5, "+")) > 0.05);
