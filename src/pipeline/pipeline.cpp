@@ -21,6 +21,7 @@ constexpr const char* LOG = "lumastra_lib::pipeline";
 Result<RunOutcome> run_project(const std::string& project_id, std::stop_token stop)
 {
     static const RunSurroundings surroundings;
+    TRY(open_edited_project(project_id)); // no step may find a change of the editor's half done
     ProjectType type = project_type_of(load_project_record(project_id).value_or(nullptr));
     log_info(LOG, "[Pipeline] Routing project {} to pipeline for type={}", project_id,
              std::to_underlying(type));

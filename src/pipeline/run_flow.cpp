@@ -12,6 +12,7 @@
 #include "pipeline/project_files.h"
 #include "pipeline/step_marks.h"
 #include "projects/project.h"
+#include "projects/project_edit.h"
 #include "projects/project_facts.h"
 
 namespace {
@@ -151,8 +152,10 @@ private:
         if (step.rules.afterwards)
             step.rules.afterwards();
 
-        if (worked)
+        if (worked) {
+            forget_edits_of(step);
             return completed(step);
+        }
         if (m_stop.stop_requested()) {
             log_info(LOG, "[{}] Step cancelled: {}", m_flow.tag, step.key);
             send_status(step, "cancelled", "pipeline.status.cancelled");
@@ -163,6 +166,16 @@ private:
             return skipped(step, worked.error());
         clean_step_outputs(step, m_project_dir, context.project);
         return failed(step, worked.error());
+    }
+
+    // What the step made anew has no state before the user's edits any more.
+    void forget_edits_of(const FlowStep& step) const
+    {
+        std::error_code ignored;
+        for (std::string_view output : step.outputs)
+            fs::remove(pre_edit_path(m_project_dir / output), ignored);
+        if (!step.rules.result.empty())
+            fs::remove(pre_edit_path(m_project_dir / step.rules.result), ignored);
     }
 
     // The mark never covers a step at work: what comes after it is made anew, even after a crash.
