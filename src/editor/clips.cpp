@@ -78,8 +78,10 @@ fs::path subtitles_of_dub(const fs::path& project_folder, std::string_view name)
 // The place that the line had when the dub was made.
 Result<int> find_spoken_line(const fs::path& project_folder, const ClipLine& line)
 {
-    const std::vector<SrtCue> spoken =
-        TRY(read_srt_file(subtitles_of_dub(project_folder, "target.srt.tts_snapshot")));
+    const fs::path snapshot = subtitles_of_dub(project_folder, "target.srt.tts_snapshot");
+    if (!path_exists(snapshot))
+        return failure("there is no dub yet");
+    const std::vector<SrtCue> spoken = TRY(read_srt_file(snapshot));
     auto found = std::ranges::find_if(spoken, [&](const SrtCue& cue) {
         return cue.start == line.cue.start && cue.end == line.cue.end &&
                trim(cue.text) == trim(line.cue.text);

@@ -9,29 +9,6 @@ const { openPages, ROOT } = require("./pages.js");
 const listing = process.env.COMMAND_LIST;
 const skip = !listing && "COMMAND_LIST is not set";
 
-// Commands whose subject is still to be built.
-const STILL_TO_COME = new Set([
-    "check_clone_references",
-    "editor_apply_settings",
-    "editor_apply_srt",
-    "editor_discard_edits",
-    "editor_generate_clip",
-    "editor_get_changed_keys",
-    "editor_get_clip_audio",
-    "editor_get_clips_metadata",
-    "editor_get_original_clip_audio",
-    "editor_has_edits",
-    "editor_import_srt",
-    "editor_init_edit",
-    "editor_load_srt",
-    "editor_preload_tts",
-    "editor_release_tts",
-    "editor_retranslate_all",
-    "editor_save_srt",
-    "editor_update_settings",
-    "set_speaker_voice_command",
-]);
-
 function readCommands() {
     const rows = JSON.parse(execFileSync(listing, { encoding: "utf8" }));
     return new Map(rows.map((row) => [row.name, row.arguments]));
@@ -39,10 +16,7 @@ function readCommands() {
 
 function checkCall(commands, where, name, keys) {
     const known = commands.get(name);
-    if (!known) {
-        assert.ok(STILL_TO_COME.has(name), `${where}: there is no command ${name}`);
-        return;
-    }
+    assert.ok(known, `${where}: there is no command ${name}`);
     for (const key of keys) assert.ok(known.some((each) => each.key === key), `${where}: ${name} takes no ${key}`);
     for (const { key, optional } of known) assert.ok(optional || keys.includes(key), `${where}: ${name} needs ${key}`);
 }

@@ -113,8 +113,8 @@ async function _runRetranslateAll(includeEdited) {
         if (payload.project_id === projectId) progress.show(payload.done, payload.total);
     }, end.signal);
     try {
-        const rows = _retranslateRows(sent);
-        const answer = await host.invoke("editor_retranslate_all", { projectId, ...rows, includeEdited });
+        const { texts, current, structural } = _retranslateRows(sent);
+        const answer = await host.invoke("editor_retranslate_all", { projectId, texts, current, structural, includeEdited });
         if (editor !== _editorState || edited.isDiscarded) return;
         const { lines, count } = withTranslations(edited.lines, sent, answer);
         if (count > 0 && !(await changeEditorLines(lines))) return;
