@@ -39,7 +39,7 @@ async function saveEditorLines(editor, isStructural = false) {
     try {
         await editor.document.save();
     } catch (error) {
-        console.warn("[Editor] Not saved:", error.message);
+        console.warn("[Editor] Not saved:", errorText(error));
         if (isStructural) toast(t("Line change applied, but saving failed. It will be saved with your next edit."), "warning");
         else showError(displayError(error, t("Save failed")), "editor", { level: "modal", error });
         return false;
@@ -67,7 +67,7 @@ function typeInLine(field) {
     showHistoryButtons();
     editor.saveTimer ??= setTimeout(() => {
         editor.saveTimer = null;
-        editor.document.save().then(_refreshDiscardBtn, (error) => console.warn("[Editor] Not saved yet:", error.message));
+        editor.document.save().then(_refreshDiscardBtn, (error) => console.warn("[Editor] Not saved yet:", errorText(error)));
     }, TYPING_SAVE_MS);
 }
 

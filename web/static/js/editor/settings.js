@@ -12,7 +12,7 @@ function _normalizeLangCode(code) {
 async function loadEditorVoices(editor) {
     const language = _normalizeLangCode(editor.targetLang);
     const quietly = (promise, fallback) => promise.catch((error) => {
-        console.warn("[Editor] The panel lacks something:", error.message);
+        console.warn("[Editor] The panel lacks something:", errorText(error));
         return fallback;
     });
     const [, fonts, custom] = await Promise.all([
@@ -37,7 +37,7 @@ async function loadEditorCloudVoices(editor) {
     try {
         editor.cloudVoices = (await api.get("/tts/bytedance-voices")).voices ?? [];
     } catch (error) {
-        console.warn("[Editor] No cloud voices:", error.message);
+        console.warn("[Editor] No cloud voices:", errorText(error));
     }
 }
 
@@ -240,7 +240,7 @@ async function applyVoiceToAllSpeakers(editor, role) {
             await storeSpeakerVoice(editor, speaker, role);
             count++;
         } catch (error) {
-            console.warn(`[Editor] ${speaker} keeps the former voice:`, error.message);
+            console.warn(`[Editor] ${speaker} keeps the former voice:`, errorText(error));
         }
     }
     if (editor !== _editorState) return;

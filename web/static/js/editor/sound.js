@@ -94,7 +94,7 @@ async function dubbedClip(editor, place) {
 async function originalClip(editor, place) {
     const index = numberLines(editor.document.lines)[place].source;
     const clip = await host.invoke("editor_get_original_clip_audio", { projectId: editor.projectId, index }).catch((error) => {
-        console.warn("[Editor] No original sound:", error.message);
+        console.warn("[Editor] No original sound:", errorText(error));
         return {};
     });
     if (clip.exists && clip.path) return clip.path;
@@ -110,7 +110,7 @@ async function preloadTtsModel(projectId) {
         await api.post(`/editor/preload/${projectId}`);
         hasLoadedSpeechModel = true;
     } catch (error) {
-        console.warn("[Editor] The speech model is not loaded ahead:", error.message);
+        console.warn("[Editor] The speech model is not loaded ahead:", errorText(error));
     }
 }
 
@@ -120,7 +120,7 @@ async function releaseTtsModel() {
         await api.post("/editor/release_tts");
         hasLoadedSpeechModel = false;
     } catch (error) {
-        console.warn("[Editor] The speech model stays loaded:", error.message);
+        console.warn("[Editor] The speech model stays loaded:", errorText(error));
     }
 }
 
@@ -155,7 +155,7 @@ async function showEditorVideos() {
     try {
         await VideoPreview.loadPair(editor.project, editor.projectId, editor);
     } catch (error) {
-        console.warn("[Editor] The films are not shown:", error.message);
+        console.warn("[Editor] The films are not shown:", errorText(error));
     }
 }
 
@@ -179,7 +179,7 @@ async function popoutVideoPreview() {
         try {
             return (await host.invoke("get_project_video_path", { projectId: editor.projectId, videoType }))?.path ?? "";
         } catch (error) {
-            console.warn(`[Editor] No ${videoType} video:`, error.message);
+            console.warn(`[Editor] No ${videoType} video:`, errorText(error));
             return "";
         }
     };
@@ -208,7 +208,7 @@ async function popoutVideoPreview() {
 
 // Closing the window reports back here.
 async function restoreVideoPreview() {
-    await host.invoke("close_video_preview_window").catch((error) => console.warn("[Editor] Video window:", error.message));
+    await host.invoke("close_video_preview_window").catch((error) => console.warn("[Editor] Video window:", errorText(error)));
     onPopoutWindowClosed();
 }
 

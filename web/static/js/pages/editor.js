@@ -23,7 +23,7 @@ async function renderEditor([projectId] = []) {
 
 async function openEditorState(projectId) {
     const { settings } = await host.invoke("editor_init_edit", { projectId }).catch((error) => {
-        console.warn("[Editor] No working copy:", error.message);
+        console.warn("[Editor] No working copy:", errorText(error));
         return {};
     });
     const editor = {
@@ -52,7 +52,7 @@ async function openEditorState(projectId) {
 // Everything that is on disk, also after a discard. `settings`: what the working copy has changed.
 async function loadEditorRecord(editor, settings) {
     const { projectId } = editor;
-    const quietly = (promise) => promise.catch((error) => console.warn("[Editor] Not loaded:", error.message));
+    const quietly = (promise) => promise.catch((error) => console.warn("[Editor] Not loaded:", errorText(error)));
     const [project, changed, glossary] = await Promise.all([
         loadProject(projectId),
         quietly(host.invoke("editor_get_changed_keys", { projectId })),
@@ -264,7 +264,7 @@ async function _checkHasEdits({ projectId }) {
         const flags = await host.invoke("editor_has_edits", { projectId });
         return ["settings", "srt", "source", "speaker", "emotion"].some((kind) => flags[`has_${kind}_edit`]);
     } catch (error) {
-        console.warn("[Editor] It is not known whether there are changes:", error.message);
+        console.warn("[Editor] It is not known whether there are changes:", errorText(error));
         return false;
     }
 }
@@ -274,7 +274,7 @@ async function loadClipSpeeds(editor) {
         const { metadata } = await host.invoke("editor_get_clips_metadata", { projectId: editor.projectId });
         editor.clips = metadata ?? {};
     } catch (error) {
-        console.warn("[Editor] No speeds:", error.message);
+        console.warn("[Editor] No speeds:", errorText(error));
     }
     if (editor !== _editorState) return;
     for (const [place, row] of editor.list.drawnRows()) {
@@ -339,7 +339,7 @@ async function mayLeaveEditor(editor) {
     editor.document.isDiscarded = true; // whatever still comes in is of no use
     editor.hasEdits = false;
     await host.invoke("editor_discard_edits", { projectId: editor.projectId }).catch((error) => {
-        console.warn("[Editor] Not discarded:", error.message);
+        console.warn("[Editor] Not discarded:", errorText(error));
     });
     return true;
 }
@@ -398,7 +398,7 @@ async function generateVideo() {
         const answer = await api.post("/pipeline/retry", { project_id: projectId, step_key: stepKey });
         if (answer?.success === false) throw new Error(answer.error);
     } catch (error) {
-        const isBusy = error.status === 409 || /already running|ERR_PIPELINE_BUSY/i.test(error.message);
+        const isBusy = error.status === 409 || /already running|ERR_PIPELINE_BUSY/i.test(errorText(error));
         if (isBusy) showModal(t("Tip / Hint / Prompt"), t("Process already running, please wait for completion before retrying"));
         else showError(displayError(error, t("Generation failed")), "audio", { level: "modal", error });
         return;
@@ -411,7 +411,7 @@ async function speakersWithoutVoice({ projectId, projectType, project }) {
     try {
         return (await host.invoke("check_clone_references", { projectId })) ?? [];
     } catch (error) {
-        console.warn("[Editor] The voices are checked by the run alone:", error.message);
+        console.warn("[Editor] The voices are checked by the run alone:", errorText(error));
         return [];
     }
 }
