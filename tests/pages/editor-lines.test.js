@@ -4,7 +4,7 @@ const { test } = require("node:test");
 const vm = require("node:vm");
 const { readPageFile } = require("./pages.js");
 
-for (const name of ["lines", "pairing", "document"]) vm.runInThisContext(readPageFile(`js/editor/${name}.js`), { filename: name });
+for (const name of ["lines", "pairing", "document", "retranslation"]) vm.runInThisContext(readPageFile(`js/editor/${name}.js`), { filename: name });
 const run = (name) => vm.runInThisContext(name);
 const [pairLines, withText, withLineMergedUp, withLineSplit, EditedSubtitles] = [
     "pairLines", "withText", "withLineMergedUp", "withLineSplit", "EditedSubtitles",
@@ -114,6 +114,19 @@ test("Undo takes the whole list back", () => {
     assert.equal(document.lines, merged);
     for (let edit = 0; edit < 51; edit++) document.change(withText(document.lines, 0, "source", `${edit}`));
     assert.equal(document.undoStack.length, 50);
+});
+
+test("A new translation reaches the lines that are still what was sent", () => {
+    // The second translation holds the words of the third line too.
+    const sent = pairLines(film(5), [entry(0, 990, "t0"), entry(1000, 2990, "t12"), entry(3000, 3990, "t3"), entry(4000, 4990, "t4")]);
+    const { texts, current } = run("_retranslateRows")(sent);
+    assert.deepEqual(texts, ["s0", "s1 s2", "", "s3", "s4"]);
+    assert.deepEqual(current, ["t0", "t12", "", "t3", "t4"]);
+    const now = withText(sent, 3, "target", "typed meanwhile");
+    const { lines, count } = run("withTranslations")(now, sent, { translated: ["n0", "n12", "", "n3", "n4"], locked: [4] });
+    assert.equal(shown(lines), "s0|n0 s1|n12 s2|- s3|typed meanwhile s4|t4");
+    assert.equal(count, 2);
+    assert.equal(lines[0].target.baseline, "n0");
 });
 
 test("Saves never cross, and a failed one is made good", async (t) => {

@@ -10,8 +10,8 @@ function timesOf({ start, end }) {
 }
 
 // Negative for two that do not meet; 0 for those that only touch.
-function _overlapMs([start, end], [otherStart, otherEnd]) {
-    return Math.min(end, otherEnd) - Math.max(start, otherStart);
+function _overlapMs(one, other) {
+    return Math.min(one[1], other[1]) - Math.max(one[0], other[0]);
 }
 
 // The lines of the editor, from the entries of both files.
@@ -52,13 +52,10 @@ function choosePairs(sources, targets) {
 // around a line's share of the list are looked at, so that the work grows with the film and not with its square.
 function _alignByTimeline(sources, targets) {
     const rows = []; // rows[i]: the best that the first i sources reach, for the numbers of targets from `low` on
-    const bestOf = (row, count) => {
-        const { low, best } = rows[row];
-        return best[Math.max(0, Math.min(count - low, best.length - 1))];
-    };
-    const pairWorth = (row, count) => {
-        const overlap = row > 0 && count > 0 ? _overlapMs(sources[row - 1], targets[count - 1]) : 0;
-        return overlap > 0 ? bestOf(row - 1, count - 1) + PAIR_WORTH + overlap : 0;
+    const bestOf = ({ low, best }, count) => best[Math.max(0, Math.min(count - low, best.length - 1))];
+    const pairWorth = (above, source, count) => {
+        const overlap = _overlapMs(source, targets[count - 1]);
+        return overlap > 0 ? bestOf(above, count - 1) + PAIR_WORTH + overlap : 0;
     };
     for (let row = 0; row <= sources.length; row++) {
         const centre = Math.round((row * targets.length) / (sources.length || 1));
@@ -66,21 +63,23 @@ function _alignByTimeline(sources, targets) {
         const high = Math.min(targets.length, Math.max(centre + _PAIR_BAND, low));
         const best = new Float64Array(high - low + 1);
         rows.push({ low, best });
+        if (row === 0) continue;
+        const [above, source] = [rows[row - 1], sources[row - 1]];
         for (let count = low; count <= high; count++) {
-            best[count - low] = Math.max(
-                pairWorth(row, count),
-                row > 0 ? bestOf(row - 1, count) : 0,
-                count > low ? best[count - low - 1] : 0,
-            );
+            let value = bestOf(above, count);
+            if (count > 0) value = Math.max(value, pairWorth(above, source, count));
+            if (count > low) value = Math.max(value, best[count - low - 1]);
+            best[count - low] = value;
         }
     }
     const pairs = [];
     for (let [row, count] = [sources.length, targets.length]; row > 0 && count > 0; ) {
         const { low, best } = rows[row];
-        const value = bestOf(row, count);
+        const above = rows[row - 1];
+        const value = bestOf(rows[row], count);
         if (count >= low + best.length) count--;
-        else if (bestOf(row - 1, count) === value) row--; // of two that fit equally, the earlier line has it
-        else if (pairWorth(row, count) === value) pairs.push([--row, --count]);
+        else if (bestOf(above, count) === value) row--; // of two that fit equally, the earlier line has it
+        else if (pairWorth(above, sources[row - 1], count) === value) pairs.push([--row, --count]);
         else count--;
     }
     return pairs.reverse();

@@ -107,7 +107,7 @@ let hasLoadedSpeechModel = false;
 
 async function preloadTtsModel(projectId) {
     try {
-        await api.post(`/editor/preload/${projectId}`);
+        await host.invoke("editor_preload_tts", { projectId });
         hasLoadedSpeechModel = true;
     } catch (error) {
         console.warn("[Editor] The speech model is not loaded ahead:", errorText(error));
@@ -117,7 +117,7 @@ async function preloadTtsModel(projectId) {
 async function releaseTtsModel() {
     if (!hasLoadedSpeechModel) return;
     try {
-        await api.post("/editor/release_tts");
+        await host.invoke("editor_release_tts");
         hasLoadedSpeechModel = false;
     } catch (error) {
         console.warn("[Editor] The speech model stays loaded:", errorText(error));
@@ -126,6 +126,7 @@ async function releaseTtsModel() {
 
 // --- The films ---
 
+const FILMS_DELAY_MS = 200; // the lines show first: a decoder that starts keeps the page busy
 const PRODUCED_VIDEO_TITLES = { 3: "Subtitle Video", 4: "Dubbed Video" };
 
 function videoArea() {
@@ -152,6 +153,8 @@ async function showEditorVideos() {
         videoPanel("original", t("Original Video"), t("Loading original video...")),
         videoPanel("target", t(PRODUCED_VIDEO_TITLES[editor.projectType] ?? "Translated Video"), t("Translated video not yet generated")),
     ]);
+    await new Promise((resolve) => setTimeout(resolve, FILMS_DELAY_MS));
+    if (editor !== _editorState) return;
     try {
         await VideoPreview.loadPair(editor.project, editor.projectId, editor);
     } catch (error) {
