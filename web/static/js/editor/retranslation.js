@@ -118,7 +118,7 @@ async function _runRetranslateAll(includeEdited) {
         if (editor !== _editorState || edited.isDiscarded) return;
         const { lines, count } = withTranslations(edited.lines, sent, answer);
         if (count > 0 && !(await changeEditorLines(lines))) return;
-        const kept = answer.fallback?.length ?? 0;
+        const kept = answer.fallback.filter((number) => texts[number - 1]).length;
         const words = tf("Re-translated {0} lines, kept {1} of your own wording", [count, answer.locked.length]);
         toast(kept > 0 ? `${words} · ${tf("{0} lines kept their old translation", [kept])}` : words);
     } catch (error) {
