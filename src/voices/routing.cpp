@@ -4,15 +4,20 @@
 
 #include "base/text.h"
 #include "voices/moss/moss.h"
+#include "voices/qwen3/qwen3.h"
 
 namespace {
 
 constexpr std::string_view CLOUD_LANGUAGES[] = {"zh", "en"};
 
+constexpr std::string_view QWEN3_LANGUAGES[] = {"zh", "ja", "ko", "de", "fr", "pt", "es", "it"};
+constexpr std::string_view QWEN3_MODELS[] = {"Qwen3-TTS-ONNX"};
+
 constexpr std::string_view MOSS_MODELS[] = {"MOSS-TTS-Nano-100M-ONNX", "MOSS-Audio-Tokenizer-Nano-ONNX"};
 
 constexpr SpeechRoute ROUTES[] = {
     {"professional", "", {}, CLOUD_LANGUAGES, nullptr},
+    {"quality", "Quality mode - Qwen3-TTS ONNX (CPU/GPU)", QWEN3_MODELS, QWEN3_LANGUAGES, &QWEN3_ENGINE},
     {"fast", "CPU inference (FP32)", MOSS_MODELS, {}, &MOSS_ENGINE},
 };
 

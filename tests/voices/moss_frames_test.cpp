@@ -1,50 +1,13 @@
 // The choices of the MOSS engine, on graphs that are scripted.
-#include <functional>
-#include <map>
-
 #include <doctest/doctest.h>
 
 #include "support/temporary_folder.h"
 #include "voices/moss/global_llm.h"
 #include "voices/moss/synthesis.h"
 #include "voices/moss_model.h"
+#include "voices/scripted_session.h"
 
 namespace {
-
-using Inputs = std::map<std::string, Tensor>;
-using Outputs = std::map<std::string, Tensor>;
-
-class ScriptedSession : public InferenceSession
-{
-public:
-    explicit ScriptedSession(std::function<Outputs(const Inputs&)> answer) : m_answer(std::move(answer)) {}
-    const std::vector<TensorInfo>& inputs() const override { return m_none; }
-    const std::vector<TensorInfo>& outputs() const override { return m_none; }
-    Result<std::vector<Tensor>> run(const std::vector<NamedTensor>& inputs,
-                                    const std::vector<std::string>& outputs, std::stop_token stop) override
-    {
-        if (stop.stop_requested())
-            return failure("stopped");
-        Inputs given;
-        for (const auto& [name, tensor] : inputs)
-            given.emplace(name, tensor);
-        Outputs all = m_answer(given);
-        std::vector<Tensor> asked;
-        for (const std::string& name : outputs)
-            asked.push_back(all.at(name));
-        return asked;
-    }
-
-private:
-    std::function<Outputs(const Inputs&)> m_answer;
-    std::vector<TensorInfo> m_none;
-};
-
-template <class T>
-Tensor tensor(Shape shape, std::vector<T> values)
-{
-    return Tensor::own<T>(std::move(shape), std::move(values));
-}
 
 std::int32_t number(const Inputs& inputs, const char* name)
 {
@@ -109,10 +72,6 @@ struct ScriptedModel {
         });
     }
 
-    static std::unique_ptr<InferenceSession> script(std::function<Outputs(const Inputs&)> answer)
-    {
-        return std::make_unique<ScriptedSession>(std::move(answer));
-    }
     static Outputs state(std::size_t positions, float frames)
     {
         std::vector<float> hidden(positions, -1); // only the newest counts
@@ -204,13 +163,13 @@ TEST_CASE("each code is chosen after those before it")
 
     // A model without the cached step draws by itself, or is asked without a cache.
     model.sessions.local_cached_step.reset();
-    model.sessions.local_decoder = ScriptedModel::script([&](const Inputs& inputs) {
+    model.sessions.local_decoder = script([&](const Inputs& inputs) {
         CHECK(inputs.at("audio_prefix_token_ids").values<std::int32_t>().size() == 2);
         return model.logits(inputs);
     });
     model.rows.clear();
     CHECK(generate(9) == std::vector{frame, AudioFrame{1, 1, 2}});
-    model.sessions.local_fixed_sampled_frame = ScriptedModel::script([&](const Inputs& inputs) {
+    model.sessions.local_fixed_sampled_frame = script([&](const Inputs& inputs) {
         auto mask = inputs.at("repetition_seen_mask").values<std::int32_t>();
         model.mask.assign(mask.begin(), mask.end());
         CHECK(inputs.at("audio_random_u").values<float>().size() == 3);

@@ -1,15 +1,12 @@
 #include "voices/moss/moss.h"
 
-#include <cmath>
-#include <numbers>
-
 #include <doctest/doctest.h>
 
 #include "base/text.h"
-#include "media/wav.h"
 #include "support/temporary_folder.h"
 #include "voices/moss/synthesis.h"
 #include "voices/moss_model.h"
+#include "voices/recorded_tone.h"
 #include "voices/synthesis.h"
 
 namespace {
@@ -21,25 +18,9 @@ const fs::path& tiny_model()
     return model;
 }
 
-fs::path write_tone(const fs::path& file, double hertz, double level, std::uint32_t rate,
-                    std::uint16_t channels)
-{
-    WavWriter wav = WavWriter::create(file, {.channels = channels, .sample_rate = rate}).value();
-    std::vector<float> samples;
-    for (std::uint32_t index = 0; index < 2 * rate; index++)
-        samples.insert(samples.end(), channels,
-                       static_cast<float>(level * std::sin(2 * std::numbers::pi * hertz * index / rate)));
-    REQUIRE(wav.write(samples));
-    REQUIRE(wav.finish());
-    return file;
-}
-
 double pitch(const Speech& speech)
 {
-    int rises = 0;
-    for (std::size_t index = 1; index < speech.samples.size(); index++)
-        rises += speech.samples[index - 1] < 0 && speech.samples[index] >= 0;
-    return rises * 48000.0 / static_cast<double>(speech.samples.size());
+    return pitch_of(speech.samples, 48000);
 }
 
 }

@@ -10,6 +10,8 @@
 #include "subtitles/srt.h"
 #include "support/file_server.h"
 #include "voices/moss_model.h"
+#include "voices/qwen3_model.h"
+#include "voices/recorded_tone.h"
 
 using namespace std::chrono_literals;
 
@@ -21,7 +23,8 @@ TEST_CASE("routes to speech")
     for (auto [asked, language, tier, model] : {
              Case{"professional", "zh-TW", "professional", ""},
              Case{"professional", "EN", "professional", ""},
-             Case{"professional", "ja", "fast", "MOSS-TTS-Nano-100M-ONNX"},
+             Case{"professional", "ja", "quality", "Qwen3-TTS-ONNX"},
+             Case{"quality", "pt-BR", "quality", "Qwen3-TTS-ONNX"},
              Case{"quality", "vi", "fast", "MOSS-TTS-Nano-100M-ONNX"},
              Case{"Quality", "en", "fast", "MOSS-TTS-Nano-100M-ONNX"},
              Case{"", "zh", "fast", "MOSS-TTS-Nano-100M-ONNX"},
@@ -75,6 +78,14 @@ TEST_CASE("an engine of this machine speaks")
     REQUIRE_MESSAGE(outcome, outcome.error());
     CHECK(wav_duration_secs(order.synthesis.output).value_or(0) > 1.3);
     CHECK(release_speech_engines());
+
+    make_qwen3_model(start.home / "lumastra/models"); // whole: nothing is fetched
+    order.tts_model = "quality";
+    order.synthesis.reference = write_tone(start.home / "voice.wav", 400, 0.5, 24000, 1);
+    outcome = route_and_synthesize(order);
+    REQUIRE_MESSAGE(outcome, outcome.error());
+    CHECK(wav_duration_secs(order.synthesis.output).value_or(0) > 1.3);
+    order.tts_model = "fast";
 
     // One of its models is damaged: it is replaced, and the line spoken.
     FileServer hub;
