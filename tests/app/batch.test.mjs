@@ -34,7 +34,7 @@ test("The queue dubs one film after another, also when the program dies in betwe
     app = await open();
     await app.click("[data-view=batch]");
     await app.click("[data-action=queue-start]");
-    await app.waitUntil("return document.querySelectorAll('[data-status=completed]').length > 0");
+    for (const place of [2, 3, 4]) await app.waitFor(`.project-card:nth-child(${place})[data-status=completed]`);
     await app.waitForText("Queue completed: 3 Completed, 1 Failed", "#toast-container");
     await app.waitFor(".project-card:nth-child(1)[data-status=failed] .text-error");
 
