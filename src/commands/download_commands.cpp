@@ -1,4 +1,5 @@
 #include "commands/tables.h"
+#include "download/cookie_login.h"
 #include "download/downloads.h"
 #include "download/video_info.h"
 #include "download/ytdlp.h"
@@ -46,5 +47,16 @@ std::vector<Command> download_commands()
                     return true;
                 }),
         command("delete_download_record", Runs::Task, {"downloadId"}, delete_download_record),
+
+        command("start_cookie_login", Runs::Task, {"platform"},
+                [](const CallContext& call, const std::string& platform) {
+                    return start_cookie_login(call.shell, platform, call.stop);
+                }),
+        command("get_cookie_status", Runs::Task, {},
+                [](const CallContext& call) { return get_cookie_status(call.shell); }),
+        command("clear_cookie_login", Runs::Task, {"platform"},
+                [](const CallContext& call, const std::string& platform) {
+                    return clear_cookie_login(call.shell, platform);
+                }),
     };
 }

@@ -202,7 +202,7 @@ void RunningDownload::note_progress(const ProgressLine& line)
     });
 }
 
-// Brings the record to its last state; the error text is empty when the film is there.
+// Brings the record to its last state; gives the error text, empty when nothing went wrong.
 std::string RunningDownload::end(const Result<ProcessResult>& result)
 {
     std::optional<fs::path> file;
@@ -230,7 +230,8 @@ std::string RunningDownload::end(const Result<ProcessResult>& result)
             log_warn(LOG, "[Download] failed with empty stderr (process killed or crashed?)");
         else
             log_warn(LOG, "[Download] failed, raw stderr follows:\n{}", trim(m_errors));
-        error = cancelled ? user_cancelled_error() : fmt::format("[{}]", map_ytdlp_error(m_errors));
+        if (!cancelled)
+            error = fmt::format("[{}]", map_ytdlp_error(m_errors));
         remove_unfinished_folder(m_record);
     }
     auto changed = change_download_record(m_record.id, [&](DownloadRecord& stored) {

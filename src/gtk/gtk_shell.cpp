@@ -14,6 +14,8 @@
 #include "gtk/file_chooser.h"
 #include "gtk/gtk_thread.h"
 #include "gtk/page_bridge.h"
+#include "gtk/site_view.h"
+#include "gtk/web_cookies.h"
 #include "shell/file_server.h"
 #include "shell/openers.h"
 #include "shell/page_files.h"
@@ -35,6 +37,8 @@ struct Window {
     Rectangle reported; // where it stood at the last event
     GdkWindowState state{};
     guint rest_timer = 0; // runs while the window is being moved or resized
+
+    bool shows_our_page() const { return options.site.empty(); }
 
     // Reports a move or a new size that has not been reported yet.
     void end_rest_timer()
@@ -111,6 +115,7 @@ public:
         WebKitWebsiteDataManager* storage = webkit_website_data_manager_new(
             "base-data-directory", (m_options.storage / "data").c_str(), "base-cache-directory",
             (m_options.storage / "cache").c_str(), nullptr);
+        keep_web_cookies(storage, m_options.storage / "cookies.sqlite");
         m_web = webkit_web_context_new_with_website_data_manager(storage);
         g_object_unref(storage);
         webkit_web_context_register_uri_scheme(
@@ -132,7 +137,8 @@ public:
         set_event_receiver([this](std::string_view name, const JsonRecord& payload) {
             post_to_gtk([this, name = std::string(name), json = json_text(payload)] {
                 for (const auto& window : m_windows)
-                    deliver_event(window->view, name, json);
+                    if (window->shows_our_page())
+                        deliver_event(window->view, name, json);
             });
         });
         // Whoever sends these has no use for a question.
@@ -196,10 +202,13 @@ public:
     void send_event(std::string_view label, std::string_view name, const JsonRecord& payload) override
     {
         post_to_gtk([this, label = std::string(label), name = std::string(name), json = json_text(payload)] {
-            if (Window* window = find(label))
+            if (Window* window = find(label); window && window->shows_our_page())
                 deliver_event(window->view, name, json);
         });
     }
+
+    Result<std::vector<WebCookie>> web_cookies() override { return read_web_cookies(m_web); }
+    void delete_web_cookie(const WebCookie& cookie) override { ::delete_web_cookie(m_web, cookie); }
 
     void show_message(const std::string& title, const std::string& text) override;
     std::vector<fs::path> show_file_dialog(const FileDialog& dialog) override;
@@ -266,6 +275,7 @@ private:
     }
 
     void build_window(WindowOptions options);
+    WebKitWebView* new_page_view(const std::string& label);
     void connect_window(Window& window);
     void answer_page(WebKitURISchemeRequest* request);
     void allow_automation();
@@ -393,22 +403,30 @@ void RealGtkShell::build_window(WindowOptions options)
     if (wanted.maximized)
         gtk_window_maximize(window.widget);
 
-    WebKitUserContentManager* bridge = new_page_bridge(
-        wanted.label, m_files->prefix(), [this](PageCall call) { m_handlers.on_call(std::move(call)); });
-    // Films start by script, as in the preview window that takes over from the editor.
-    WebKitWebsitePolicies* policies =
-        webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-    window.view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", m_web,
-                                               "user-content-manager", bridge, "is-controlled-by-automation",
-                                               m_options.automation, "website-policies", policies, nullptr));
-    g_object_unref(bridge);
-    g_object_unref(policies);
+    window.view = window.shows_our_page() ? new_page_view(wanted.label)
+                                          : new_site_view(m_web, wanted.site, m_options.automation);
     if (wanted.starts_dark)
         darken(window.widget, window.view);
     connect_window(window);
     gtk_container_add(GTK_CONTAINER(window.widget), GTK_WIDGET(window.view));
-    webkit_web_view_load_uri(window.view, (PAGE_ORIGIN + wanted.page).c_str());
+    if (window.shows_our_page())
+        webkit_web_view_load_uri(window.view, (PAGE_ORIGIN + wanted.page).c_str());
     gtk_widget_show_all(GTK_WIDGET(window.widget));
+}
+
+WebKitWebView* RealGtkShell::new_page_view(const std::string& label)
+{
+    WebKitUserContentManager* bridge = new_page_bridge(
+        label, m_files->prefix(), [this](PageCall call) { m_handlers.on_call(std::move(call)); });
+    // Films start by script, as in the preview window that takes over from the editor.
+    WebKitWebsitePolicies* policies =
+        webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
+    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", m_web,
+                                              "user-content-manager", bridge, "is-controlled-by-automation",
+                                              m_options.automation, "website-policies", policies, nullptr));
+    g_object_unref(bridge);
+    g_object_unref(policies);
+    return view;
 }
 
 void RealGtkShell::connect_window(Window& window)
@@ -417,6 +435,8 @@ void RealGtkShell::connect_window(Window& window)
     g_signal_connect(window.widget, "window-state-event", G_CALLBACK(on_state), &window);
     g_signal_connect(window.widget, "delete-event", G_CALLBACK(on_close), this);
     g_signal_connect(window.widget, "destroy", G_CALLBACK(on_destroyed), this);
+    if (!window.shows_our_page())
+        return;
     g_signal_connect(window.view, "web-process-terminated", G_CALLBACK(on_page_crashed), this);
     g_signal_connect(window.view, "decide-policy", G_CALLBACK(on_navigation), this);
     g_signal_connect(window.view, "drag-data-received", G_CALLBACK(on_dragged_data), nullptr);

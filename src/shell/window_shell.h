@@ -41,6 +41,8 @@ struct WindowEvent {
 struct WindowOptions {
     std::string label;
     std::string page; // "index.html"
+    std::string
+        site; // in place of a page: an address in the net, whose pages can call nothing and hear nothing
     std::string title;
     int width = 800, height = 600;
     int least_width = 0, least_height = 0;
@@ -48,6 +50,15 @@ struct WindowOptions {
     bool maximized = false;
     bool starts_dark = false;                         // until its page has drawn itself
     std::function<void(const WindowEvent&)> on_event; // called on the thread of the window: must be short
+};
+
+// As sites leave them in the windows of the program.
+struct WebCookie {
+    std::string name, value;
+    std::string domain; // begins with "." when it also counts for the hosts below
+    std::string path;
+    bool secure = false, http_only = false;
+    std::optional<std::int64_t> expires; // in seconds since 1970; nothing: with the session
 };
 
 struct FileFilter {
@@ -83,6 +94,10 @@ public:
 
     // An event for the page of one window; emit_event() reaches them all.
     virtual void send_event(std::string_view label, std::string_view name, const JsonRecord& payload) = 0;
+
+    // All that the windows hold, of all sites. Neither is ever called on the thread of the window.
+    virtual Result<std::vector<WebCookie>> web_cookies() = 0;
+    virtual void delete_web_cookie(const WebCookie& cookie) = 0;
 
     // Returns when the user has closed it. Never called on the thread of the window.
     virtual void show_message(const std::string& title, const std::string& text) = 0;

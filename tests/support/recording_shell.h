@@ -16,6 +16,7 @@ public:
     std::vector<Rectangle> screens{{0, 0, 1920, 1080}};
     WindowFacts facts;
     std::string theme = "light";
+    std::vector<WebCookie> cookies;
     ErrorText opener_error;         // not empty: open_url and open_directory fail with it
     bool windows_stay_open = false; // destroy_window does nothing
 
@@ -65,6 +66,11 @@ public:
     void send_event(std::string_view label, std::string_view name, const JsonRecord& payload) override
     {
         record("event for {}: {} {}", label, name, json_text(payload));
+    }
+    Result<std::vector<WebCookie>> web_cookies() override { return cookies; }
+    void delete_web_cookie(const WebCookie& cookie) override
+    {
+        record("delete cookie {} of {}", cookie.name, cookie.domain);
     }
     void show_message(const std::string& title, const std::string& text) override
     {
