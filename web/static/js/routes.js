@@ -3,6 +3,7 @@
 
 const ROUTES = [
     // page: the title in the header; nav: the sidebar link that is lit; flag: the setting that switches the page on;
+    // needs: a function that the page cannot do without
     // layout: "window" for a page that takes the whole window, "account" for one in place of the frame
     { path: "/login", render: "renderLogin", layout: "account" },
     { path: "/register", render: "renderRegister", layout: "account" },
@@ -30,19 +31,19 @@ const ROUTES = [
     { path: "/custom-voice", render: "renderCustomVoice", page: "Voice Roles", nav: "custom-voice" },
     { path: "/custom-voice/new", render: "renderCustomVoiceNew", page: "New Voice Role", nav: "custom-voice" },
     {
-        path: "/video-download", render: "renderVideoTools", args: ["download"],
+        path: "/video-download", render: "renderVideoTools", args: ["download"], needs: "drawDownloadEditor",
         page: "Video Download", nav: "video-download", flag: "enable_video_download",
     },
     {
-        path: "/image-watermark", render: "renderVideoTools", args: ["image-watermark"],
+        path: "/image-watermark", render: "renderVideoTools", args: ["image-watermark"], needs: "drawWatermarkEditor",
         page: "Image Watermark Removal", nav: "image-watermark",
     },
     {
-        path: "/video-watermark", render: "renderVideoTools", args: ["video-watermark"],
+        path: "/video-watermark", render: "renderVideoTools", args: ["video-watermark"], needs: "drawWatermarkEditor",
         page: "Video Watermark Removal", nav: "video-watermark",
     },
     {
-        path: "/subtitle-remove", render: "renderVideoTools", args: ["subtitle-remove"],
+        path: "/subtitle-remove", render: "renderVideoTools", args: ["subtitle-remove"], needs: "drawSubtitleRemover",
         page: "Subtitle Removal", nav: "subtitle-remove", flag: "enable_subtitle_remove",
     },
     { path: "/tool-subtitle/:id", render: "renderToolSubtitleEditor", page: "Subtitle Removal", layout: "window" },
@@ -74,7 +75,6 @@ const TEARDOWNS = [
     "_cleanupEditorVideos",
     "_toolSrCleanup",
     "_cleanupPreviewVideos",
-    "_vt_stopRefresh",
     "_srCleanup",
 ];
 
@@ -89,7 +89,7 @@ function tearDownPages() {
 }
 
 function isPageThere(route) {
-    return Boolean(route.redirect || window[route.render]);
+    return Boolean(route.redirect || (window[route.render] && (!route.needs || window[route.needs])));
 }
 
 function isPathThere(path) {

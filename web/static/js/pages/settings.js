@@ -22,6 +22,12 @@ async function renderSettings() {
                 ${Segmented.render({
                     items: [
                         { id: "general", label: t("General"), icon: ICONS.gear },
+                    {
+                        id: "video-download",
+                        label: t("Video Download"),
+                        icon: ICONS.download,
+                        hidden: !window._settingsData.enable_video_download,
+                    },
                         { id: "account", label: t("Account"), icon: ICONS.lock },
                     ],
                     activeId: activeSettingsTab,
@@ -34,7 +40,8 @@ async function renderSettings() {
                     ${storageSettings()}
                     ${experimentalSettings()}
                 </div>
-                <div data-panel="account">${api.token ? accountSettings() : signedOutSettings()}</div>
+                <div data-panel="video-download"><div id="downloadSettings">${t("Loading...")}</div></div>
+            <div data-panel="account">${api.token ? accountSettings() : signedOutSettings()}</div>
                 <footer class="settings-links">
                     <a class="link" href="#/about">${t("About")}</a>
                     <a class="link" href="#/privacy">${t("Privacy Policy")}</a>
@@ -44,11 +51,12 @@ async function renderSettings() {
         { actions: SETTINGS_ACTIONS },
     );
     Segmented.wire(root, { onPick: switchSettingsTab });
-    switchSettingsTab(activeSettingsTab);
     if (api.token) showSettingsAvatar();
+    await showDownloadTab();
 }
 
 const SETTINGS_ACTIONS = {
+    ...DOWNLOAD_SETTINGS_ACTIONS,
     theme: (card) => setTheme(card.dataset.theme),
     font: (card) => {
         setFont(card.dataset.value);
@@ -75,6 +83,14 @@ function switchSettingsTab(id) {
     const page = document.querySelector(".settings-page");
     Segmented.setActive(page, { activeId: id });
     for (const panel of page.querySelectorAll("[data-panel]")) panel.hidden = panel.dataset.panel !== id;
+}
+
+// Only while downloads are switched on.
+async function showDownloadTab() {
+    const isOn = window._settingsData.enable_video_download === true;
+    document.querySelector(".settings-page [data-tab=video-download]").classList.toggle("hidden", !isOn);
+    switchSettingsTab(!isOn && activeSettingsTab === "video-download" ? "general" : activeSettingsTab);
+    if (isOn) await showDownloadSettings();
 }
 
 function settingsCard(title, content, help = "") {
@@ -264,6 +280,7 @@ async function saveExperimentalFeatures(box) {
     Object.assign(window._settingsData, updates);
     _applyExperimentalFeatures();
     toast(t("Settings saved successfully"));
+    if (box.name === "enable_video_download") await showDownloadTab();
 }
 
 // --- Account ---
