@@ -96,7 +96,7 @@ std::string_view map_ytdlp_error(std::string_view errors)
         return "ERR_DOWNLOAD_URL_UNSUPPORTED";
     if (has("Fresh cookies (not necessarily logged in)"))
         return "ERR_DOWNLOAD_SITE_BLOCKED";
-    if (has("No space left on device"))
+    if (has("[Errno 28]") || has("No space left on device")) // the words may be in the user's language
         return "ERR_DISK_FULL";
     return "ERR_DOWNLOAD_YTDLP_FAILED";
 }

@@ -222,7 +222,7 @@ TEST_CASE("Reasons of yt-dlp's failures")
              std::pair{"Could not copy Chrome Cookies", "ERR_DOWNLOAD_YTDLP_FAILED"},
              std::pair{"ERROR: Unsupported URL: x", "ERR_DOWNLOAD_URL_UNSUPPORTED"},
              std::pair{"Fresh cookies (not necessarily logged in) are needed", "ERR_DOWNLOAD_SITE_BLOCKED"},
-             std::pair{"[Errno 28] No space left on device", "ERR_DISK_FULL"},
+             std::pair{"[Errno 28] Kein Platz mehr", "ERR_DISK_FULL"},
              std::pair{"", "ERR_DOWNLOAD_YTDLP_FAILED"},
          }) {
         CAPTURE(text);
