@@ -1,7 +1,7 @@
 // Every page of the route table, also those to come: nothing on it keeps anybody out, and longer languages fit.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import test from "node:test";
 
 import { SOURCE, openLumastra } from "./lumastra.mjs";
@@ -17,6 +17,10 @@ async function openWithContent(t) {
         name: "Film", project_type: 1, source_file: film, source_language: "en", target_language: "de",
     } });
     await app.invoke("update_project_fields", { projectId: id, fields: { status: 20, failed_step: "audio_extract" } });
+    const { project_dir: folder } = await app.invoke("get_project", { projectId: id });
+    mkdirSync(`${folder}/srt`, { recursive: true });
+    for (const name of ["original", "target"])
+        writeFileSync(`${folder}/srt/${name}.srt`, "1\n00:00:00,000 --> 00:00:01,000\nA house\n\n2\n00:00:01,000 --> 00:00:02,000\nA tree\n");
     const entries = [{ source: "house", target: "Haus" }];
     const voice = `${app.home}/me.mp3`;
     execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "sine=d=3", voice]);
@@ -33,7 +37,7 @@ async function openWithContent(t) {
 async function open(app, path) {
     await app.run("router.navigate(arguments[0])", path);
     await app.waitUntil(
-        `return !router.isDrawing && ![...document.querySelectorAll(".skeleton")].some((shape) => shape.checkVisibility())`);
+        `return router.path() === ${JSON.stringify(path)} && !router.isDrawing && ![...document.querySelectorAll(".skeleton")].some((shape) => shape.checkVisibility())`);
 }
 
 // And what opens on them.
@@ -108,7 +112,7 @@ test("Longer languages fit into a small window", async (t) => {
             const isCut = (element) => {
                 const { overflowX } = getComputedStyle(element);
                 return element.clientWidth > 0 && element.scrollWidth > element.clientWidth + 1 && !["auto", "scroll"].includes(overflowX)
-                    && !element.closest(".truncate, input, textarea, select, [title]");
+                    && !element.closest(".truncate, .visually-hidden, input, textarea, select, [title]");
             };
             return [...document.querySelectorAll("body *")].filter(isCut)
                 .map((element) => element.className + ": " + element.innerText?.slice(0, 60).replace(/\\s+/g, " "));`);

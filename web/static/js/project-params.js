@@ -90,7 +90,7 @@ function choiceRow(label, key, value, choices, { editable, _isChanged }) {
     const isChanged = Boolean(_isChanged?.(key));
     const named = choices.map(([each, words]) => [each, hasText(words) ? t(words) : words]); // fonts have names of their own
     const shown = named.find(([each]) => each === value)?.[1] ?? value;
-    return { label: t(label), value: editable ? paramSelect(key, value, named, isChanged) : shown, isChanged };
+    return { label: t(label), value: editable ? paramSelect(t(label), key, value, named, isChanged) : shown, isChanged };
 }
 
 function switchRow(label, key, value, options) {
@@ -98,9 +98,10 @@ function switchRow(label, key, value, options) {
 }
 
 // choices: [value, shown text]
-function paramSelect(key, value, choices, isChanged) {
+function paramSelect(label, key, value, choices, isChanged) {
     return html`
-        <select class="form-input params-edit-select ${isChanged ? "param-changed" : ""}" data-param-key="${key}">
+        <select class="form-input params-edit-select ${isChanged ? "param-changed" : ""}" data-param-key="${key}"
+            aria-label="${label}">
             ${optionList(choices, value)}
         </select>`;
 }
@@ -249,7 +250,7 @@ function editableVoiceRows(project, options) {
     return [
         choiceRow("Target Voice", "__voice_mode__", mode, VOICE_MODE_CHOICES, options),
         row("Built-in Characters", builtin, mode === "builtin"),
-        row("Custom Role", paramSelect("__voice_role__", role ?? "", customChoices, false), mode === "custom_role"),
+        row("Custom Role", paramSelect(t("Custom Role"), "__voice_role__", role ?? "", customChoices, false), mode === "custom_role"),
         project.tts_model === "professional" && row("ByteDance Online Voice", cloud, true),
     ];
 }
@@ -284,7 +285,7 @@ function speakerRows({ speakerData, sortedSpeakers = [], speakerVoiceOptions = [
         return {
             label: html`<span class="speaker-badge speaker-badge--${place % 5}">S${place + 1}</span>`,
             value: html`
-                <select class="form-input" data-params-speaker="${id}">${choices}</select>
+                <select class="form-input" data-params-speaker="${id}" aria-label="${t("Target Voice")} S${place + 1}">${choices}</select>
                 <button type="button" class="btn btn-ghost btn-square-sm" data-params-preview="${id}"
                     aria-label="${t("Preview")}" ${["", "__clone__"].includes(role) ? "disabled" : ""}>${ICONS.play}</button>`,
         };

@@ -82,7 +82,7 @@ function openRetranslateAllDialog() {
         body: html`
             ${modalIcon("warning")}
             <h2 class="modal__title">${tf("Re-translate all {0} subtitle lines?", [lines.length])}</h2>
-            <p>${t("Each line's current translation is sent along as reference, so names and forms of address stay consistent.")}</p>
+            <p class="form-group">${t("Each line's current translation is sent along as reference, so names and forms of address stay consistent.")}</p>
             ${checkField({ id: "retranslateEdited", label: t("Also re-translate lines I have edited") })}
             <p class="form-help">${tf("By default your own wording is kept untouched ({0} edited lines in this session).", [edited])}</p>`,
         footer: html`

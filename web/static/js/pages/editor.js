@@ -101,6 +101,7 @@ function drawEditorPage() {
     const { root, signal } = showPage(
         html`
         <div class="editor-page editor-page--${EDITOR_LOOKS[projectType] ?? "expert"} ${editor.project.enable_multi_speaker ? "" : "editor-page--one-speaker"}">
+            <h1 class="visually-hidden">${t("Subtitle Editor")}</h1>
             <header class="work-bar">
                 <button type="button" class="btn btn-ghost" data-action="back">${icon("chevronLeft", 16)}${t("Projects")}</button>
                 <button type="button" class="btn btn-ghost btn-square-md" data-action="panel"
