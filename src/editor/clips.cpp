@@ -53,19 +53,12 @@ Result<> make_clip(const std::string& id, Track track, const ClipLine& line, con
     return {};
 }
 
-template <class Names>
-Result<fs::path> first_existing(const fs::path& folder, const Names& names, const char* otherwise)
-{
-    for (const char* name : names)
-        if (path_exists(folder / name))
-            return folder / name;
-    return coded_failure(MISSING, "{}", otherwise);
-}
-
 Result<fs::path> find_film_sound(const fs::path& project_folder)
 {
-    constexpr const char* SOUNDS[] = {"voice/vocals.wav", "voice/original.wav", "original.wav"};
-    return first_existing(project_folder, SOUNDS, "Original audio not found (vocals.wav / original.wav)");
+    for (const char* name : {"voice/vocals.wav", "voice/original.wav", "original.wav"})
+        if (path_exists(project_folder / name))
+            return project_folder / name;
+    return coded_failure(MISSING, "Original audio not found (vocals.wav / original.wav)");
 }
 
 // ---- In the dub ----
