@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "voices/chatterbox/chatterbox.h"
 #include "voices/moss/moss.h"
 #include "voices/qwen3/qwen3.h"
 
@@ -13,11 +14,15 @@ constexpr std::string_view CLOUD_LANGUAGES[] = {"zh", "en"};
 constexpr std::string_view QWEN3_LANGUAGES[] = {"zh", "ja", "ko", "de", "fr", "pt", "es", "it"};
 constexpr std::string_view QWEN3_MODELS[] = {"Qwen3-TTS-ONNX"};
 
+constexpr std::string_view CHATTERBOX_MODELS[] = {"Chatterbox-Multilingual-ONNX"};
+
 constexpr std::string_view MOSS_MODELS[] = {"MOSS-TTS-Nano-100M-ONNX", "MOSS-Audio-Tokenizer-Nano-ONNX"};
 
 constexpr SpeechRoute ROUTES[] = {
     {"professional", "", {}, CLOUD_LANGUAGES, nullptr},
     {"quality", "Quality mode - Qwen3-TTS ONNX (CPU/GPU)", QWEN3_MODELS, QWEN3_LANGUAGES, &QWEN3_ENGINE},
+    {"quality", "Quality mode - Chatterbox Multilingual (gap languages, CPU)", CHATTERBOX_MODELS,
+     CHATTERBOX_LANGUAGES, &CHATTERBOX_ENGINE, true},
     {"fast", "CPU inference (FP32)", MOSS_MODELS, {}, &MOSS_ENGINE},
 };
 

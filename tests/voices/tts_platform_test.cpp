@@ -9,6 +9,7 @@
 #include "settings/config.h"
 #include "subtitles/srt.h"
 #include "support/file_server.h"
+#include "voices/chatterbox_model.h"
 #include "voices/moss_model.h"
 #include "voices/qwen3_model.h"
 #include "voices/recorded_tone.h"
@@ -26,6 +27,8 @@ TEST_CASE("routes to speech")
              Case{"professional", "ja", "quality", "Qwen3-TTS-ONNX"},
              Case{"quality", "pt-BR", "quality", "Qwen3-TTS-ONNX"},
              Case{"quality", "vi", "fast", "MOSS-TTS-Nano-100M-ONNX"},
+             Case{"quality", "en-US", "quality", "Chatterbox-Multilingual-ONNX"},
+             Case{"professional", "ru", "quality", "Chatterbox-Multilingual-ONNX"},
              Case{"Quality", "en", "fast", "MOSS-TTS-Nano-100M-ONNX"},
              Case{"", "zh", "fast", "MOSS-TTS-Nano-100M-ONNX"},
          }) {
@@ -99,5 +102,33 @@ TEST_CASE("an engine of this machine speaks")
     REQUIRE(write_file(codec, std::string(whole.size(), ' ')));
     CHECK(route_and_synthesize(order));
     CHECK(read_file(codec) == whole);
+    CHECK(release_speech_engines());
+}
+
+TEST_CASE("when the engine for quality fails, the other one speaks")
+{
+    FreshStart start;
+    const fs::path models = start.home / "lumastra/models";
+    make_moss_model(models);
+    make_chatterbox_model(models);
+    const fs::path srt = start.home / "project/srt/target.srt";
+    fs::create_directories(srt.parent_path());
+    REQUIRE(write_srt_file(srt, std::vector<SrtCue>{{1, 1s, 3s, "Zaczynamy", {}}}));
+    const SpeechOrder order{
+        .tts_model = "quality",
+        .speaker = {},
+        .synthesis = {.subtitles = srt,
+                      .output = start.home / "track.wav",
+                      .reference = write_tone(start.home / "voice.wav", 300, 0.5, 24000, 1),
+                      .language = "pl"}};
+    REQUIRE(route_and_synthesize(order));
+    CHECK(read_wav_sample_rate(order.synthesis.output) == 24000);
+
+    // A recording that only MOSS can read.
+    ffmpeg({"-i", *order.synthesis.reference, "-c:a", "pcm_s24le", start.home / "24.wav"});
+    SpeechOrder odd = order;
+    odd.synthesis.reference = start.home / "24.wav";
+    REQUIRE(route_and_synthesize(odd));
+    CHECK(read_wav_sample_rate(order.synthesis.output) == 48000);
     CHECK(release_speech_engines());
 }
