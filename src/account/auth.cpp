@@ -70,7 +70,11 @@ std::optional<std::int64_t> expiry_of(std::string_view payload)
     return {};
 }
 
-std::optional<std::string> read_token_file(const fs::path& file)
+struct StoredLogin {
+    std::string token, email;
+};
+
+std::optional<StoredLogin> read_login(const fs::path& file)
 {
     Result<Json> record = read_json_file(file, RepeatedKeys::Refuse);
     if (!record)
@@ -79,7 +83,7 @@ std::optional<std::string> read_token_file(const fs::path& file)
     Result<std::string> email = required_member<std::string>(*record, "email");
     if (!token || !email || token->empty())
         return {};
-    return *token;
+    return StoredLogin{*std::move(token), *std::move(email)};
 }
 
 Result<> clear(AuthStore& store)
@@ -115,9 +119,10 @@ std::optional<std::string> load_auth_token()
     if (store.token && (!store.expiry || *store.expiry - seconds_now() > REFRESH_MARGIN_SECONDS))
         return store.token;
 
-    std::optional<std::string> token = read_token_file(store.file);
-    if (!token)
+    std::optional<StoredLogin> login = read_login(store.file);
+    if (!login)
         return {};
+    const std::optional<std::string> token = std::move(login->token);
     TokenCheck check = check_auth_token(*token, store.key);
     if (check.outcome == TokenCheck::Rejected) {
         log_warn(LOG, "[Auth] JWT signature verification failed, rejecting token");
@@ -145,6 +150,15 @@ std::optional<std::string> load_auth_token()
     return token;
 }
 
+std::optional<std::string> signed_in_email()
+{
+    if (!load_auth_token())
+        return {};
+    std::lock_guard lock(store_lock);
+    std::optional<StoredLogin> login = read_login(auth_store().file);
+    return login ? std::optional(std::move(login->email)) : std::nullopt;
+}
+
 Result<> save_auth_token(const std::string& token, const std::string& email)
 {
     std::lock_guard lock(store_lock);
@@ -159,7 +173,7 @@ Result<> save_auth_token(const std::string& token, const std::string& email)
     if (error)
         return failure("Failed to create directory: {}", system_error(error));
     std::string record = pretty_json_text(JsonRecord{{"token", token}, {"email", email}});
-    if (Result<> written = write_file_atomic(store.file, record, 0600); !written)
+    if (Result<> written = write_user_file(store.file, record, 0600); !written)
         return failure("Failed to save token file: {}", written.error());
 
     store.token = token;

@@ -14,6 +14,9 @@
 // Nothing when nobody is signed in. Cheap: served from memory while the token is good for ten more minutes.
 std::optional<std::string> load_auth_token();
 
+// The address that the current token was stored with; empty when it was stored without.
+std::optional<std::string> signed_in_email();
+
 // Makes this the current token. One whose signature is wrong is refused before anything is written.
 Result<> save_auth_token(const std::string& token, const std::string& email);
 

@@ -58,12 +58,16 @@ Result<> save_login_session(const std::string& token, const std::string& email)
 Result<Json> login(const std::string& email, const std::string& password)
 {
     Json reply = TRY(backend_post_public_json("login", {{"email", email}, {"password", password}}));
-    std::optional<std::string> token = optional_member<std::string>(reply, "token").value_or(std::nullopt);
-    if (member_or(reply, "success", false) && token) {
-        TRY(save_login_session(*token, email));
-        log_info(LOG, "[User] Login succeeded, token saved and current_user={}*** updated",
-                 first_characters(email, 3));
+    if (!member_or(reply, "success", false))
+        return reply;
+    std::string token = member_or(reply, "token", "");
+    if (trim(token).empty()) {
+        log_error(LOG, "[User] The service accepted the login and sent no usable token");
+        return coded_failure("ERR_SERVER_ERROR", "Server error");
     }
+    TRY(save_login_session(token, email));
+    log_info(LOG, "[User] Login succeeded, token saved and current_user={}*** updated",
+             first_characters(email, 3));
     return reply;
 }
 

@@ -3,6 +3,7 @@
 #include <mutex>
 #include <vector>
 
+#include "account/auth.h"
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/log.h"
@@ -19,6 +20,21 @@ std::mutex switch_lock; // one change of user after the other
 Guarded<std::vector<std::function<void()>>> changed_listeners;
 Guarded<std::vector<MovedListener>> moved_listeners;
 
+enum class NameTaken { StaysWithGuest, MovesUnderFreeOne };
+
+// "film (2).mp4" for "film.mp4"
+fs::path free_path(const fs::path& wanted)
+{
+    std::error_code error;
+    std::string ending = fs::is_directory(wanted, error) ? "" : wanted.extension().string();
+    std::string name = wanted.filename().string();
+    name.resize(name.size() - ending.size());
+    fs::path free = wanted;
+    for (int number = 2; path_exists(free); ++number)
+        free = wanted.parent_path() / cut_file_name(name, fmt::format(" ({}){}", number, ending));
+    return free;
+}
+
 void remove_if_empty(const fs::path& folder)
 {
     std::error_code not_empty;
@@ -34,19 +50,21 @@ public:
         if (guest.projects != account.projects)
             move_projects(guest.projects, account.projects);
         if (guest.downloads != account.downloads)
-            move_entries(guest.downloads, account.downloads);
-        for (const char* name : {"custom_instructions", "glossaries"})
-            move_entries(guest.home / name, account.home / name);
+            move_entries(guest.downloads, account.downloads, NameTaken::MovesUnderFreeOne);
+        for (const char* name : {"custom_instructions", "glossaries"}) // their names are unique ids
+            move_entries(guest.home / name, account.home / name, NameTaken::StaysWithGuest);
         move_batch_queue(guest.projects.parent_path(), account.projects.parent_path());
         remove_if_empty(guest.home);
     }
     const std::vector<MovedPath>& moved() const { return m_moved; }
 
 private:
-    void move_entry(const fs::path& from, const fs::path& to)
+    void move_entry(const fs::path& from, fs::path to, NameTaken taken)
     {
         std::error_code error;
-        if (path_exists(to)) {
+        if (taken == NameTaken::MovesUnderFreeOne) {
+            to = free_path(to);
+        } else if (path_exists(to)) {
             log_warn(LOG, "[User] Guest migration skipped existing target {}", to.string());
             return;
         }
@@ -60,10 +78,10 @@ private:
             m_moved.push_back({from, to});
     }
 
-    void move_entries(const fs::path& from, const fs::path& to)
+    void move_entries(const fs::path& from, const fs::path& to, NameTaken taken)
     {
         for (const fs::path& entry : folder_entries(from))
-            move_entry(entry, to / entry.filename());
+            move_entry(entry, to / entry.filename(), taken);
         remove_if_empty(from);
     }
 
@@ -73,7 +91,7 @@ private:
         for (const fs::path& type_folder : folder_entries(from)) {
             bool is_hidden = type_folder.filename().native().starts_with('.'); // projects in the making
             if (!is_hidden && fs::is_directory(type_folder, error))
-                move_entries(type_folder, to / type_folder.filename());
+                move_entries(type_folder, to / type_folder.filename(), NameTaken::MovesUnderFreeOne);
         }
         remove_if_empty(from);
     }
@@ -82,7 +100,7 @@ private:
     void move_batch_queue(const fs::path& from, const fs::path& to)
     {
         if (path_exists(from / BATCH_QUEUE_FILE) && !path_exists(to / BATCH_QUEUE_FILE))
-            move_entry(from / BATCH_QUEUE_FILE, to / BATCH_QUEUE_FILE);
+            move_entry(from / BATCH_QUEUE_FILE, to / BATCH_QUEUE_FILE, NameTaken::StaysWithGuest);
     }
 
     std::vector<MovedPath> m_moved;
@@ -144,9 +162,20 @@ void fetch_held_back_data()
     tell_moved(move_guest_data(get_config_string("current_user")));
 }
 
+void restore_current_user()
+{
+    std::optional<std::string> email = signed_in_email();
+    if (!email || email->empty() || get_config_string("current_user") != NOBODY)
+        return;
+    log_warn(LOG, "[User] The settings name no user; going on with the one who is signed in");
+    set_current_user(*email);
+}
+
 void switch_to_guest()
 {
     std::lock_guard lock(switch_lock);
+    // What was in use at the sign-in is still this user's, not the next one's.
+    tell_moved(move_guest_data(get_config_string("current_user")));
     set_current_user(NOBODY);
     tell_user_changed();
 }

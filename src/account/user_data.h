@@ -20,9 +20,13 @@ using MovedListener = std::function<void(const std::vector<MovedPath>& moved)>;
 void on_user_data_moved(MovedListener listener);
 
 // Moves the guest's data to the account, sets `current_user`, and tells the listeners. What is in use
-// (base/path_use.h) or has a namesake in the account stays with the guest for now.
+// (base/path_use.h) stays with the guest for now; projects whose name is taken get another one.
 void switch_to_user(const std::string& email);
 void switch_to_guest();
+
+// At the start of the program, before anything of the user's is read: the settings may have been lost, and
+// the stored login still tells whose data it is.
+void restore_current_user();
 
 // At the start of the program: brings what was in use when the user signed in. Without it a film that was
 // being made then would be missing in the user's list until the next sign-in.

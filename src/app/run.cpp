@@ -121,6 +121,7 @@ int run(const std::vector<std::string>& arguments)
         return 1;
     }
     log_info("lumastra_lib::performance", "[PerfMon] Performance monitoring initialized");
+    restore_current_user();
     open_project_store(compute_progress_pct);
     keep_download_history_in_step();
     fetch_held_back_data();

@@ -17,7 +17,21 @@ Result<> follow_in_edit_copy(const std::string& id, const std::vector<MovedPath>
     if (!project || !path_exists(file))
         return {};
     Json copy = TRY(read_json_file(file));
-    return follow_moved_paths(copy, moved) ? write_file_atomic(file, pretty_json_text(copy)) : Result<>{};
+    return follow_moved_paths(copy, moved) ? write_user_file(file, pretty_json_text(copy)) : Result<>{};
+}
+
+// A project's name is that of its folder.
+void follow_new_names(const std::vector<MovedPath>& moved)
+{
+    for (const auto& [from, to] : moved) {
+        Result<SharedRecord> record = read_record(to);
+        if (!record || from.filename() == to.filename())
+            continue;
+        std::string id = member_or(**record, "id", "");
+        auto rename = [&](Json& stored) { stored["name"] = to.filename().string(); };
+        if (Result<> saved = change_project(id, rename); !saved)
+            log_warn(LOG, "[ProjectMeta] Project {} keeps its old name: {}", id, saved.error());
+    }
 }
 
 }
@@ -36,6 +50,7 @@ void follow_moved_files_in(const std::string& id, const std::vector<MovedPath>& 
 
 void follow_moved_files(const std::vector<MovedPath>& moved)
 {
+    follow_new_names(moved);
     for (ProjectType type : PROJECT_TYPES)
         for (const auto& record : list_project_records(type))
             follow_moved_files_in(member_or(*record, "id", ""), moved);

@@ -102,7 +102,7 @@ Result<> mirror_into_edit_copy(const std::string& id, const fs::path& folder, co
     }
     copy->update(fields);
     (*copy)["updated_at"] = local_minute_text();
-    TRY(write_file_atomic(file, pretty_json_text(*copy)));
+    TRY(write_user_file(file, pretty_json_text(*copy)));
     log_info(LOG, "[Project] Mirrored {} field(s) into working copy for project {}", fields.size(), id);
     return {};
 }

@@ -19,6 +19,7 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::project_meta";
 constexpr const char* UNFINISHED = ".unfinished";
+constexpr std::array PROGRESS_MEMBERS{"progress_pct", "status", "complete_step", "updated_at"};
 constexpr std::array READ_ONLY_MEMBERS{"project_dir", "video_dir", "source_path"};
 
 struct KnownFile {
@@ -42,6 +43,15 @@ Json with_derived_members(Json record, const fs::path& folder)
     if (record.value("name", Json()).is_string())
         record["project_dir"] = replace_invalid_utf8(folder.string());
     return record;
+}
+
+Change change_between(Json before, Json after)
+{
+    for (const char* member : PROGRESS_MEMBERS) {
+        before.erase(member);
+        after.erase(member);
+    }
+    return before == after ? Change::Progress : Change::All;
 }
 
 bool has_id(const SharedRecord& record, const std::string& id)
@@ -154,13 +164,16 @@ Result<SharedRecord> read_record(const fs::path& folder)
     });
 }
 
-Result<> write_record(const fs::path& folder, Json record)
+Result<> write_record(const fs::path& folder, Json record, Change change)
 {
     for (const char* member : READ_ONLY_MEMBERS)
         record.erase(member);
     std::string unique = replace_all(random_uuid(), "-", "");
     StagingGuard staged(folder / fmt::format(".project.{}-{}.tmp", ::getpid(), unique));
-    if (Result<> written = write_file(staged.path(), pretty_json_text(record)); !written)
+    Result<> written = write_file(staged.path(), pretty_json_text(record));
+    if (written && change == Change::All)
+        written = flush_to_disk(staged.path());
+    if (!written)
         return failure("Failed to write temp file: {}", written.error());
     if (Result<> renamed = rename_into_place(staged.path(), folder / "project.json"); !renamed)
         return failure("Failed to replace project file: {}", renamed.error());
@@ -204,7 +217,8 @@ Result<fs::path> change_record(const std::string& id, const std::function<void(J
     if (!record.value("name", Json()).is_string())
         return failure("Project missing name field");
     record["updated_at"] = local_minute_text();
-    TRY(write_record(project->folder, std::move(record)));
+    Change kind = change_between(*project->record, record);
+    TRY(write_record(project->folder, std::move(record), kind));
     return project->folder;
 }
 

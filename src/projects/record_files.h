@@ -33,8 +33,10 @@ Result<Json> read_record_file(const fs::path& file); // what is no JSON object f
 // to tell. A damaged file is logged once.
 Result<SharedRecord> read_record(const fs::path& folder);
 
-// Replaces the file whole, without the members that exist only on reading.
-Result<> write_record(const fs::path& folder, Json record);
+// Replaces the file whole, without the members that exist only on reading. A change of progress alone may be
+// lost in a power cut: it comes every few seconds.
+enum class Change { All, Progress };
+Result<> write_record(const fs::path& folder, Json record, Change change = Change::All);
 
 // In all folders where projects may lie, also those of other users.
 std::optional<StoredProject> find_project(const std::string& id);

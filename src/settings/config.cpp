@@ -42,7 +42,8 @@ using Values = std::map<std::string, Json, std::less<>>;
 struct AppConfig {
     fs::path folder; // fixed, whatever the setting config_dir says
     Values defaults;
-    Guarded<Values> values; // as stored in the settings file
+    Guarded<Values> values;  // as stored in the settings file
+    bool were_reset = false; // that file was damaged
 };
 
 // The folder of an installed program, or the source tree while the program runs from a build folder in it.
@@ -100,17 +101,18 @@ void quarantine_settings_file(const fs::path& file)
     fs::rename(file, fs::path(file).replace_extension("json.corrupted"), ignored);
 }
 
-Values read_settings(const fs::path& file)
+// Nothing when the file was damaged and set aside.
+std::optional<Values> read_settings(const fs::path& file)
 {
     if (!path_exists(file))
-        return {};
+        return Values();
     Result<std::string> text = read_file(file);
     if (text && !is_valid_utf8(*text))
         text = failure("stream did not contain valid UTF-8");
     if (!text) {
         log_warn(LOG, "[Config] Failed to read config, using defaults: {} — {}", file.string(), text.error());
         quarantine_settings_file(file);
-        return {};
+        return std::nullopt;
     }
     Result<Json> settings = parse_json(*text);
     if (settings && !settings->is_object())
@@ -119,7 +121,7 @@ Values read_settings(const fs::path& file)
         log_warn(LOG, "[Config] Invalid config format, using defaults: {} — {}", file.string(),
                  settings.error());
         quarantine_settings_file(file);
-        return {};
+        return std::nullopt;
     }
     log_info(LOG, "[Config] Loaded config: {}", file.string());
     return settings->get<Values>();
@@ -130,7 +132,9 @@ std::unique_ptr<AppConfig> load_app_config()
     auto config = std::make_unique<AppConfig>();
     config->folder = app_data_dir() / "config";
     config->defaults = default_values();
-    config->values.set(read_settings(config->folder / SETTINGS_FILE));
+    std::optional<Values> stored = read_settings(config->folder / SETTINGS_FILE);
+    config->were_reset = !stored;
+    config->values.set(std::move(stored).value_or(Values()));
     return config;
 }
 
@@ -226,7 +230,10 @@ Result<> save_config_file()
     return config.values.read([&](const Values& values) -> Result<> {
         StagingGuard staged(
             fs::path(file).replace_extension(fmt::format("{}.tmp", nanoseconds_since_1970())));
-        if (Result<> written = write_file(staged.path(), pretty_json_text(Json(values))); !written)
+        Result<> written = write_file(staged.path(), pretty_json_text(Json(values)));
+        if (written)
+            written = flush_to_disk(staged.path());
+        if (!written)
             return failure("Failed to write temp config: {}", written.error());
         fs::rename(staged.path(), file, error);
         if (error)
@@ -337,6 +344,8 @@ Json all_config_values()
     Values all = config.values.copy();
     all.insert(config.defaults.begin(), config.defaults.end());
     all.insert_or_assign("project_storage_path", user_project_storage_path().string());
+    if (config.were_reset)
+        all.insert_or_assign("settings_were_reset", true);
     return all;
 }
 

@@ -46,7 +46,8 @@ UserFolders user_folders(std::string_view user);
 // The front-end's commands.
 Result<> set_config(const std::string& key, const Json& value);
 Result<> set_config_batch(const Json& updates); // all or nothing
-Json all_config_values();                       // defaults overlaid by what is stored
+// Defaults overlaid by what is stored. "settings_were_reset" when the settings file was found damaged.
+Json all_config_values();
 
 // For tests: forgets what was read, so that the next look-up reads the files of another home folder.
 void reload_app_config();

@@ -1,6 +1,9 @@
 #include "account/user.h"
 
+#include <arpa/inet.h>
 #include <doctest/doctest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include "account/client_log.h"
 #include "account/oauth.h"
@@ -9,6 +12,7 @@
 #include "account/user_data.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/open_file.h"
 #include "base/path_use.h"
 #include "base/tasks.h"
 #include "base/text.h"
@@ -82,7 +86,8 @@ TEST_CASE("A reply without a token signs nobody in")
                               R"({"success":"true","token":"a"})"}) {
         CAPTURE(reply);
         start.service.answer("login", 200, reply);
-        CHECK(*login("ann@example.org", "Secret12") == *parse_json(reply));
+        Result<Json> answer = login("ann@example.org", "Secret12");
+        CHECK((!answer || answer->value("success", Json()) != true));
         CHECK_FALSE(load_auth_token());
     }
     CHECK(set_auth_token(" \t", "ann@example.org").error() ==
@@ -233,6 +238,7 @@ TEST_CASE("The guest's work moves into the account")
     make(guest / "downloads/clip.mp4");
     make(guest / "batch_queue.json");
     make(account / "glossaries/names/glossary.json");
+    make(account / "projects/VideoSubtitle/talk/project.json");
     make(account / "batch_queue.json");
 
     static std::map<fs::path, fs::path> moved; // listeners live as long as the program
@@ -249,11 +255,17 @@ TEST_CASE("The guest's work moves into the account")
     CHECK(user_told == "ann@example.org");
     CHECK(moved.size() == 4);
     CHECK(moved[guest / "projects/VideoTrans/film"] == account / "projects/VideoTrans/film");
-    CHECK(fs::exists(account / "projects/VideoSubtitle/talk/project.json"));
+    CHECK(fs::exists(account / "projects/VideoSubtitle/talk (2)/project.json")); // the other has its own
     CHECK_FALSE(fs::exists(guest / "projects/VideoSubtitle"));
     CHECK(fs::exists(guest / "projects/VideoTrans/busy/project.json"));
     CHECK(fs::exists(guest / "glossaries/names"));
     CHECK(fs::exists(guest / "batch_queue.json"));
+
+    // Lost settings lose no user.
+    fs::remove(start.home / "lumastra/config/settings.json");
+    start.restart();
+    restore_current_user();
+    CHECK(get_config_string("current_user") == "ann@example.org");
 
     // What was in use follows at the next start.
     start.restart();
@@ -328,7 +340,14 @@ TEST_CASE("The listener takes a code only from the browser's own navigation")
         std::string port = query_pairs(parse_url(start_url)->query).back().second;
         tasks.spawn("browser", [&pages, port](std::stop_token) {
             std::string listener = fmt::format("http://127.0.0.1:{}/", port);
-            HttpClient client({.total = 5s});
+            HttpClient client({.total = 2s}); // the connections that say nothing hold nobody up
+            std::vector<OpenFile> idle;
+            sockaddr_in address{.sin_family = AF_INET,
+                                .sin_port = htons(static_cast<std::uint16_t>(std::stoi(port))),
+                                .sin_addr = {htonl(INADDR_LOOPBACK)}};
+            for (int i = 0; i < 3; ++i)
+                (void)::connect(idle.emplace_back(::socket(AF_INET, SOCK_STREAM, 0)),
+                                reinterpret_cast<sockaddr*>(&address), sizeof address);
             for (const HttpRequest& request : {
                      HttpRequest{.url = listener + "favicon.ico"},
                      HttpRequest{.url = listener + "?error=denied&Code=x"},

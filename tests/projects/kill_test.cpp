@@ -78,9 +78,10 @@ TEST_CASE_FIXTURE(EmptyStore, "Killed at any moment, the program leaves whole pr
     }
     std::mt19937 random(1);
     for (int kill = 0; kill < KILLS; ++kill) {
-        auto busy = ChildProcess::start({.arguments = {"/proc/self/exe", "--test-case=busy", "--no-skip"},
-                                         .environment = {{HOME_VARIABLE, home.path().string()}},
-                                         .output = ChildStream::Pipe});
+        auto busy = ChildProcess::start(
+            {.arguments = {"/proc/self/exe", "--test-case=busy", "--no-skip"},
+             .environment = {{HOME_VARIABLE, home.path().string()}, {"TMPDIR", home.path().string()}},
+             .output = ChildStream::Pipe});
         REQUIRE(busy);
         char ready = 0;
         while (read_full(busy->output(), &ready, 1) == 1 && ready != '!') {

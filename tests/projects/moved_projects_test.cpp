@@ -32,8 +32,11 @@ TEST_CASE("A project finds its files after a renaming and after the guest has si
     CHECK(result_of() == *project_dir_by_id(id) / "output/clean.mp4");
 
     open_project_store();
+    fs::path account = store.home / "lumastra/users/ann_at_example.org/projects/VideoWatermark";
+    fs::create_directories(account / "cleaner"); // she has one of this name
     switch_to_user("ann@example.org");
-    fs::path folder = store.home / "lumastra/users/ann_at_example.org/projects/VideoWatermark/cleaner";
+    fs::path folder = account / "cleaner (2)";
+    CHECK(load_project_record(id)->at("name") == "cleaner (2)");
     CHECK(project_dir_by_id(id) == folder);
     CHECK(result_of() == folder / "output/clean.mp4");
     CHECK(fs::exists(load_project_record(id)->at("source_file").get<std::string>()));
