@@ -79,8 +79,8 @@ std::vector<Command> record_commands()
                 }),
         command("get_feedback_stats", Runs::Inline, {}, get_feedback_stats),
         command("list_feedback_logs", Runs::Inline, {}, list_feedback_logs),
-        command("upload_feedback_log", Runs::Inline, {"feedbackId", "logFilename"}, upload_feedback_log),
-        command("upload_feedback_file", Runs::Inline, {"feedbackId", "filename", "data", "description"},
+        command("upload_feedback_log", Runs::Task, {"feedbackId", "logFilename"}, upload_feedback_log),
+        command("upload_feedback_file", Runs::Task, {"feedbackId", "filename", "data", "description"},
                 upload_feedback_file),
 
         command("report_error", Runs::Inline, {"data"}, report_error),

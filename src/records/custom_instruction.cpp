@@ -55,7 +55,7 @@ std::optional<Preset> load_preset(const std::string& id)
 Result<> write_preset(const Preset& preset)
 {
     fs::path file = TRY(preset_file(preset.id));
-    if (Result<> written = write_file_atomic(file, pretty_json_text(JsonRecord(preset))); !written) {
+    if (Result<> written = write_user_file(file, pretty_json_text(JsonRecord(preset))); !written) {
         log_error(LOG, "[CustomInstruction] Failed to write: {}", written.error());
         return coded_failure(FAILED, "Failed to save preset: {}", written.error());
     }

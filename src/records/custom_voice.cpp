@@ -47,7 +47,7 @@ Result<> write_list(const Json& list)
     fs::create_directories(voices_dir(), error);
     if (error)
         return failure("Failed to create directory: {}", system_error(error));
-    return write_file_atomic(list_file(), pretty_json_text(list));
+    return write_user_file(list_file(), pretty_json_text(list));
 }
 
 // The switch of a voice in the list, or null.

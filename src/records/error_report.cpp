@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "diagnostics/crash_client.h"
 #include "records/dated_records.h"
+#include "records/log_scrubber.h"
 #include "settings/config.h"
 
 namespace {
@@ -205,7 +206,8 @@ Result<JsonRecord> report_error(const Json& data)
     TRY(check_report(data));
     SystemTime now = std::chrono::system_clock::now();
     const std::string id = next_error_id(now);
-    const Json report = complete_report(data, id, now);
+    Json report = complete_report(data, id, now);
+    scrub_record(report); // it is shown, logged and sent
     std::string file = TRY((DatedRecords{error_folder(), "error", "error"}.write(id, report, now)));
     TRY(add_to_indices(report, file));
 

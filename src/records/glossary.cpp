@@ -57,7 +57,7 @@ std::optional<Glossary> load_glossary(const std::string& id)
 
 Result<> write_glossary(const fs::path& file, const Glossary& glossary)
 {
-    if (Result<> written = write_file_atomic(file, pretty_json_text(JsonRecord(glossary))); !written)
+    if (Result<> written = write_user_file(file, pretty_json_text(JsonRecord(glossary))); !written)
         return failure("Failed to write: {}", written.error());
     return {};
 }
@@ -261,7 +261,7 @@ Result<> export_glossary_csv(const std::string& id, const std::string& file)
     Result<Glossary> glossary = read_user_record<Glossary>(stored);
     if (!glossary)
         return coded_failure(FAILED, "Glossary {}: {}", id, glossary.error());
-    if (Result<> written = write_file_atomic(file, glossary_csv_text(glossary->entries)); !written)
+    if (Result<> written = write_user_file(file, glossary_csv_text(glossary->entries)); !written)
         return failure("Failed to write CSV: {}", written.error());
     log_info(LOG, "[Glossary] Exported {} entries to {}", glossary->entries.size(), file);
     return {};

@@ -46,6 +46,13 @@ TEST_CASE("Reports are completed, filed and found again")
     CHECK(list_errors({}, {}, 900, 5) ==
           JsonRecord{{"errors", Json::array()}, {"total", 2}, {"limit", 500}, {"offset", 5}});
     CHECK(get_error("nobody") == nullptr);
+
+    std::string secretive = report({{"category", "net"},
+                                    {"title", "GET https://ann:pass@host failed"},
+                                    {"context", {{"token", "abc"}, {"lines", {"password=x y"}}}}});
+    CHECK(get_error(secretive)["userMessage"] == "GET https://[REDACTED]@host failed");
+    CHECK(get_error(secretive)["context"] ==
+          Json{{"token", "[REDACTED]"}, {"lines", {"password=[REDACTED] y"}}});
 }
 
 TEST_CASE("Damaged and forged indices")

@@ -26,10 +26,27 @@ TEST_CASE("Secrets of a log are masked wherever they stand")
              Case{R"(cut off: {"access_token":"abc de)", R"(cut off: {"access_token":"[REDACTED])"},
              Case{R"({"url":"http://a/?token=abc","password":"my pass"})",
                   R"({"url":"http://a/?token=[REDACTED]"})"},
+             Case{"S3_SECRET_ACCESS_KEY=abc/d+e x", "S3_SECRET_ACCESS_KEY=[REDACTED] x"},
+             Case{"got eyJhbGciOiJI.eyJzdWIiOiIx.c2ln, eyJust a word", "got [REDACTED], eyJust a word"},
+             Case{"at https://ann:pass@host.org/a@b and http://host/?q=a@b",
+                  "at https://[REDACTED]@host.org/a@b and http://host/?q=a@b"},
              Case{"max_tokens=5, a secret place", "max_tokens=5, a secret place"},
          }) {
         CAPTURE(line);
         CHECK(scrub_log_line(line) == scrubbed);
     }
     CHECK(scrub_log("a\r\ntoken=\xFFx\r\n\xFE") == "a\r\ntoken=[REDACTED]\r\n\xFE");
+}
+
+TEST_CASE("One long line takes no longer than many short ones")
+{
+    // Each would take hours if every name looked for the end of what follows anew.
+    for (const char* piece : {"token=", "authorization=", "\"token\":\"", "\\\"token\\\":\\\"", "eyJ",
+                              "x://a@", "token ", "\\"}) {
+        CAPTURE(piece);
+        std::string line;
+        while (line.size() < 1'000'000)
+            line += piece;
+        CHECK(scrub_log_line(line).size() > 0);
+    }
 }
