@@ -19,6 +19,9 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::ffmpeg::audio";
 constexpr const char* DIARIZE_LOG = "lumastra_lib::services::diarization_native";
 
+// Silence where the sound begins late or has gaps: all that follows would come too early.
+constexpr const char* KEEP_TIMES = "aresample=async=1:first_pts=0";
+
 }
 
 Result<> extract_audio_wav(const fs::path& video, const fs::path& wav, const MediaProgress& progress,
@@ -44,9 +47,9 @@ Result<> extract_audio_wav(const fs::path& video, const fs::path& wav, const Med
         progress(0, "Extracting audio");
     StagingGuard staged(staging_path_beside(wav, "wav"));
     std::chrono::seconds limit(std::max(std::llround(2 * duration), 300LL));
-    TRY(run_ffmpeg_with_progress(
-        {"-y", "-i", ffmpeg_file(video), "-vn", "-acodec", "pcm_s16le", ffmpeg_file(staged.path())}, duration,
-        progress, limit, stop));
+    TRY(run_ffmpeg_with_progress({"-y", "-i", ffmpeg_file(video), "-vn", "-af", KEEP_TIMES, "-ac", "2", "-ar",
+                                  "44100", "-acodec", "pcm_s16le", ffmpeg_file(staged.path())},
+                                 duration, progress, limit, stop));
     if (!path_exists(staged.path()))
         return coded_failure("ERR_PIPELINE_FAILED", "Audio extraction complete but output file not found");
     return rename_into_place(staged.path(), wav);
@@ -136,8 +139,8 @@ Result<std::vector<float>> decode_mono(const fs::path& file, std::uint32_t sampl
         bytes += piece.size();
     };
     Result<ProcessResult> run = run_process(
-        ffmpeg_process({"-y", "-i", ffmpeg_file(file), "-ac", "1", "-ar", fmt::format("{}", sample_rate),
-                        "-f", "f32le", "-acodec", "pcm_f32le", "pipe:1"}),
+        ffmpeg_process({"-y", "-i", ffmpeg_file(file), "-vn", "-af", KEEP_TIMES, "-ac", "1", "-ar",
+                        fmt::format("{}", sample_rate), "-f", "f32le", "-acodec", "pcm_f32le", "pipe:1"}),
         stop, watch);
     if (!run)
         return failure("Failed to run ffmpeg: {}", run.error());

@@ -10,7 +10,8 @@
 #include "base/result.h"
 #include "media/ffmpeg.h"
 
-// The video's sound as a 16-bit WAV at its own rate and channels. The WAV appears only when it is complete.
+// The video's sound as a 16-bit stereo WAV at 44.1 kHz that keeps the video's times, also where sound begins
+// late or has gaps. The WAV appears only when it is complete.
 Result<> extract_audio_wav(const std::filesystem::path& video, const std::filesystem::path& wav,
                            const MediaProgress& progress, std::stop_token stop);
 

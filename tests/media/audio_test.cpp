@@ -1,5 +1,6 @@
 #include "media/audio.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -151,6 +152,18 @@ TEST_CASE("Taking the sound out of a video")
               .starts_with("[ERR_MEDIA_UNREADABLE]"));
     CHECK(wav_duration_secs(folder / "decoded.wav").value() == doctest::Approx(2).epsilon(0.02));
     CHECK(entries(folder.path()) == 5); // nothing half done
+
+    // Sound that begins late keeps its place.
+    fs::path late =
+        make_media(folder / "late.mkv", "-f lavfi -i testsrc2=s=160x120:r=10:d=2 -itsoffset 1 -f lavfi -i "
+                                        "sine=440:d=1:r=48000 -c:v libx264 -preset ultrafast -c:a pcm_s16le");
+    REQUIRE(extract_audio_wav(late, folder / "late.wav", {}, {}));
+    for (const fs::path& file : {folder / "late.wav", late}) {
+        std::vector<float> samples = load_audio_mono_f32(file, 16000).value();
+        CHECK(std::ranges::find_if(samples, [](float sample) { return std::abs(sample) > 0.01; }) -
+                  samples.begin() ==
+              doctest::Approx(16000).epsilon(0.01));
+    }
 }
 
 TEST_CASE("Loudness")
