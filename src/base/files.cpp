@@ -102,6 +102,26 @@ Result<> write_file_atomic(const fs::path& target, std::string_view bytes, std::
     return rename_into_place(staged.path(), target);
 }
 
+Result<> write_user_file(const fs::path& target, std::string_view bytes, std::optional<mode_t> mode)
+{
+    StagingGuard staged(staging_path_beside(target, "tmp"));
+    Result<> written = write_file(staged.path(), bytes, mode);
+    if (written)
+        written = flush_to_disk(staged.path());
+    if (!written)
+        return failure("Failed to stage {}: {}", target.string(), written.error());
+    return rename_into_place(staged.path(), target);
+}
+
+Result<> flush_to_disk(const fs::path& file)
+{
+    OpenFile written = open_file(file, O_RDONLY);
+    if (!written ||
+        (::fsync(written) != 0 && errno != EINVAL && errno != ENOSYS)) // not every file system can
+        return std::unexpected(system_error(errno));
+    return {};
+}
+
 Result<> copy_file_atomic(const fs::path& source, const fs::path& target, std::stop_token stop)
 {
     StagingGuard staged(staging_path_beside(target, "tmp"));

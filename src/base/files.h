@@ -25,6 +25,11 @@ Result<> write_file(const fs::path& file, std::string_view bytes, std::optional<
 // The target's folder must exist. With `mode` the file has those rights from its first byte on.
 Result<> write_file_atomic(const fs::path& target, std::string_view bytes, std::optional<mode_t> mode = {});
 
+// For what a user typed or made: the bytes are on the disk before the file counts, so that it survives a
+// power cut. Takes some milliseconds; what can be made again needs no such care.
+Result<> write_user_file(const fs::path& target, std::string_view bytes, std::optional<mode_t> mode = {});
+Result<> flush_to_disk(const fs::path& file);
+
 // Shares the bytes with the source where the file system can. A stopped token ends it with "cancelled".
 Result<> copy_file_atomic(const fs::path& source, const fs::path& target, std::stop_token stop = {});
 

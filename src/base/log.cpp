@@ -94,7 +94,7 @@ private:
 int open_day_file(const std::filesystem::path& folder, const std::string& day)
 {
     return ::open((folder / ("lumastra.log." + day)).c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC,
-                  0666);
+                  0600);
 }
 
 // The day's file, in UTC. Ordinary writes share the lock; only the change to a new day takes it alone.

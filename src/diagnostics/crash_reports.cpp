@@ -118,7 +118,7 @@ std::optional<fs::path> write_crash_report(const Fault& fault)
     }
     std::string time = format_local_time(std::chrono::system_clock::now(), "%Y%m%d_%H%M%S");
     fs::path report = crash_dir() / fmt::format("crash_{}_{:04}.txt", time, CRASH_REPORT_SEQUENCE++);
-    if (Result<> written = write_file_atomic(report, report_text(fault)); !written) {
+    if (Result<> written = write_file_atomic(report, report_text(fault), 0600); !written) {
         say("[CrashReporter] Failed to write crash log: {}", written.error());
         return {};
     }

@@ -92,7 +92,8 @@ void clean_abandoned_files(const fs::path& project_dir)
     // film may be called "holiday.temp_cut.mp4".
     static const std::regex STAGED(R"(.*\.temp_(\d+)_\d+\.[^.]+)");
     const std::string ours = std::to_string(::getpid());
-    for (const fs::path& folder : {voice_dir(project_dir), srt_dir(project_dir), video_dir(project_dir)})
+    for (const fs::path& folder :
+         {project_dir, voice_dir(project_dir), srt_dir(project_dir), video_dir(project_dir)})
         for (const fs::path& file : folder_entries(folder)) {
             std::string name = file.filename();
             if (std::smatch parts; std::regex_match(name, parts, STAGED) && parts[1] != ours)

@@ -9,6 +9,7 @@
 
 #include "base/log.h"
 #include "base/process.h"
+#include "base/system.h"
 #include "base/tasks.h"
 
 using namespace std::chrono_literals;
@@ -54,7 +55,8 @@ TEST_CASE("a program that is killed at work" * doctest::skip())
 TEST_CASE("Children do not outlive a program that was killed")
 {
     auto killed = run_process(
-        {.arguments = {"/proc/self/exe", "--no-skip", "--test-case=a program that is killed at work"}});
+        {.arguments = {"/proc/self/exe", "--no-skip", "--test-case=a program that is killed at work"},
+         .environment = {{"TMPDIR", *environment_variable("HOME")}}});
     CHECK(killed->exit_code == 137);
     std::size_t told = killed->output.find("group ");
     REQUIRE(told != std::string::npos);

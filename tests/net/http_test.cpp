@@ -131,9 +131,21 @@ TEST_CASE("Redirects keep secrets at home")
 {
     Server other;
     other.http.Get("/echo", echo);
+    other.http.Post("/echo", echo);
     other.start();
     Server server;
     server.http.Get("/echo", echo);
+    server.http.Post("/echo", echo);
+    server.http.Post("/login", [](auto&, auto& response) { response.set_redirect("/echo", 307); });
+    server.http.Post("/login-elsewhere", [&](auto&, auto& response) {
+        response.set_redirect(other.url("/echo", "localhost"), 307);
+    });
+    server.http.Get("/huge", [](auto&, auto& response) {
+        response.set_chunked_content_provider("text/plain", [](std::size_t, httplib::DataSink& sink) {
+            static const std::string piece(1 << 20, 'x');
+            return sink.write(piece.data(), piece.size());
+        });
+    });
     server.http.Post("/form", [](auto&, auto& response) { response.set_redirect("/echo", 303); });
     server.http.Get("/inside", [](auto&, auto& response) { response.set_redirect("/echo"); });
     server.http.Get("/outside",
@@ -153,6 +165,12 @@ TEST_CASE("Redirects keep secrets at home")
     CHECK(get("/file").starts_with("failed: "));
     CHECK(get("/endless").starts_with("failed: "));
     CHECK(client.send({.method = "POST", .url = server.url("/form"), .body = "data"})->body == "GET ");
+    CHECK(client.send({.method = "POST", .url = server.url("/login"), .body = "data"})->body == "POST data");
+    Result<HttpResponse> elsewhere =
+        client.send({.method = "POST", .url = server.url("/login-elsewhere"), .body = "data"});
+    REQUIRE_FALSE(elsewhere);
+    CHECK(elsewhere.error().starts_with("The server sends us to another host"));
+    CHECK(get("/huge") == "failed: The reply is too large");
 }
 
 TEST_CASE("Slow, silent and missing servers")
