@@ -40,8 +40,6 @@ void Reply::answer(const Result<JsonRecord>& result)
 {
     if (result)
         send(json_text(*result));
-    else if (result.error().kind == ErrorKind::DiskFull)
-        send(coded_failure("ERR_DISK_FULL", "The disk is full. Free some space, then retry."));
     else
         send(std::unexpected(text_for_user(result.error())));
 }
