@@ -1,17 +1,12 @@
 #include "commands/tables.h"
 #include "records/custom_instruction.h"
 #include "records/custom_voice.h"
-#include "records/error_report.h"
-#include "records/feedback.h"
 #include "records/glossary.h"
 #include "records/glossary_csv.h"
 #include "voices/cloud_voices.h"
 #include "voices/system_roles.h"
 
 namespace {
-
-using Text = std::optional<std::string>;
-using Count = std::optional<std::uint64_t>;
 
 const JsonRecord SUCCESS{{"success", true}};
 
@@ -22,6 +17,19 @@ auto succeeds(Result<> (*function)(Parameters...))
     return [function](std::remove_cvref_t<Parameters>... values) -> Result<JsonRecord> {
         TRY(function(values...));
         return SUCCESS;
+    };
+}
+
+// What the pages hear of a voice that was changed.
+template <class... Parameters>
+auto answers_voice(Result<CustomVoice> (*function)(Parameters...))
+{
+    return [function](std::remove_cvref_t<Parameters>... values) -> Result<JsonRecord> {
+        CustomVoice voice = TRY(function(values...));
+        return JsonRecord{{"success", true},
+                          {"language", voice.language},
+                          {"name", voice.name},
+                          {"enabled", voice.enabled}};
     };
 }
 
@@ -53,8 +61,9 @@ std::vector<Command> record_commands()
                     return JsonRecord{{"custom_voices", read_custom_voices()}};
                 }),
         command("create_custom_voice", Runs::Inline, {"name", "language", "sourceFile", "enabled"},
-                create_custom_voice),
-        command("toggle_custom_voice", Runs::Inline, {"language", "name"}, toggle_custom_voice),
+                answers_voice(create_custom_voice)),
+        command("toggle_custom_voice", Runs::Inline, {"language", "name"},
+                answers_voice(toggle_custom_voice)),
         command("delete_custom_voice", Runs::Inline, {"language", "name"}, delete_custom_voice),
         command("get_custom_voice_audio", Runs::Inline, {"language", "name"},
                 [](const std::string& language, const std::string& name) -> Result<JsonRecord> {
@@ -70,21 +79,5 @@ std::vector<Command> record_commands()
                 }),
         command("bytedance_voices", Runs::Task, {"authToken"}, bytedance_voices),
         command("bytedance_preview", Runs::Task, {"authToken", "speaker", "language"}, bytedance_preview),
-
-        command("submit_feedback", Runs::Inline, {"data"}, submit_feedback),
-        command("list_feedbacks", Runs::Inline,
-                {"page", "limit", "filterType", "status", "priority", "sort", "order"},
-                [](Count page, Count limit, Text type, Text status, Text priority, Text sort, Text order) {
-                    return list_feedbacks({page, limit, type, status, priority, sort, order});
-                }),
-        command("get_feedback_stats", Runs::Inline, {}, get_feedback_stats),
-        command("list_feedback_logs", Runs::Inline, {}, list_feedback_logs),
-        command("upload_feedback_log", Runs::Task, {"feedbackId", "logFilename"}, upload_feedback_log),
-        command("upload_feedback_file", Runs::Task, {"feedbackId", "filename", "data", "description"},
-                upload_feedback_file),
-
-        command("report_error", Runs::Inline, {"data"}, report_error),
-        command("list_errors", Runs::Inline, {"user", "category", "limit", "offset"}, list_errors),
-        command("get_error", Runs::Inline, {"errorId"}, get_error),
     };
 }

@@ -14,6 +14,7 @@ std::vector<Command> all_commands()
              batch_commands,
              editor_commands,
              record_commands,
+             feedback_commands,
              subtitle_commands,
              download_commands,
          })

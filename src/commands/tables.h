@@ -15,6 +15,7 @@ std::vector<Command> pipeline_commands();
 std::vector<Command> batch_commands();
 std::vector<Command> editor_commands();
 std::vector<Command> record_commands();
+std::vector<Command> feedback_commands();
 std::vector<Command> subtitle_commands();
 std::vector<Command> download_commands();
 

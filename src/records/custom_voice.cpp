@@ -111,11 +111,6 @@ std::unexpected<ErrorText> list_not_saved(const ErrorText& why)
     return coded_failure("ERR_SERVER_ERROR", "Failed to save voice configuration");
 }
 
-JsonRecord voice_answer(const std::string& language, const std::string& name, int enabled)
-{
-    return {{"success", true}, {"language", language}, {"name", name}, {"enabled", enabled}};
-}
-
 }
 
 Json read_custom_voices()
@@ -142,8 +137,8 @@ std::optional<std::string> voice_folder_name(const std::string& typed_name)
     return name;
 }
 
-Result<JsonRecord> create_custom_voice(const std::string& name, const std::string& language,
-                                       const std::string& source_file, std::optional<std::int32_t> enabled)
+Result<CustomVoice> create_custom_voice(const std::string& name, const std::string& language,
+                                        const std::string& source_file, std::optional<std::int32_t> enabled)
 {
     if (trim(name).empty())
         return coded_failure("ERR_NAME_EMPTY", "Name cannot be empty");
@@ -177,10 +172,10 @@ Result<JsonRecord> create_custom_voice(const std::string& name, const std::strin
     if (Result<> written = write_list(*list); !written)
         return list_not_saved(written.error());
     log_info(LOG, "[CustomVoice] Created voice: {}/{}", language, *voice);
-    return voice_answer(language, *voice, is_on);
+    return CustomVoice{language, *voice, is_on};
 }
 
-Result<JsonRecord> toggle_custom_voice(const std::string& language, const std::string& name)
+Result<CustomVoice> toggle_custom_voice(const std::string& language, const std::string& name)
 {
     std::lock_guard lock(list_lock);
     Json list = TRY(read_list_for_change());
@@ -190,7 +185,7 @@ Result<JsonRecord> toggle_custom_voice(const std::string& language, const std::s
     int is_on = voice->is_number_integer() && *voice != 1 ? 1 : 0;
     *voice = is_on;
     TRY(write_list(list));
-    return voice_answer(language, name, is_on);
+    return CustomVoice{language, name, is_on};
 }
 
 Result<> delete_custom_voice(const std::string& language, const std::string& name)

@@ -18,9 +18,13 @@ Json read_custom_voices(); // the list; an empty object when there is none
 // stays.
 std::optional<std::string> voice_folder_name(const std::string& typed_name);
 
-Result<JsonRecord> create_custom_voice(const std::string& name, const std::string& language,
-                                       const std::string& source_file, std::optional<std::int32_t> enabled);
-Result<JsonRecord> toggle_custom_voice(const std::string& language, const std::string& name);
+struct CustomVoice {
+    std::string language, name;
+    int enabled = 1; // or 0
+};
+Result<CustomVoice> create_custom_voice(const std::string& name, const std::string& language,
+                                        const std::string& source_file, std::optional<std::int32_t> enabled);
+Result<CustomVoice> toggle_custom_voice(const std::string& language, const std::string& name);
 Result<> delete_custom_voice(const std::string& language, const std::string& name); // also one that is gone
 Result<std::string> custom_voice_audio(const std::string& language,
                                        const std::string& name); // the file's path

@@ -1,6 +1,7 @@
 #include "records/dated_records.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "base/files.h"
 
@@ -15,6 +16,29 @@ Result<std::string> DatedRecords::write(const std::string& id, const Json& recor
     if (Result<> written = write_file_atomic(file, pretty_json_text(record)); !written)
         return failure("Failed to write {} file: {}", record_word, written.error());
     return path;
+}
+
+Result<> change_list(const fs::path& file, const std::function<void(Json& list)>& change)
+{
+    static std::mutex lock;
+    std::lock_guard held(lock);
+    std::error_code error;
+    fs::create_directories(file.parent_path(), error);
+    if (error)
+        return failure("Failed to create directory: {}", system_error(error));
+    std::optional<Json> stored = TRY(read_json_or_set_aside(file));
+    Json list = std::move(stored).value_or(Json::object());
+    change(list);
+    if (Result<> written = write_file_atomic(file, pretty_json_text(list)); !written)
+        return failure("Failed to write index: {}", written.error());
+    return {};
+}
+
+Json listed_entries(const fs::path& file, const char* key)
+{
+    Json list = read_json_file(file).value_or(Json());
+    Json entries = member_or(list, key, Json());
+    return entries.is_array() ? entries : Json::array();
 }
 
 std::string text_of(const Json& entry, std::string_view key)
@@ -37,10 +61,11 @@ void sort_entries(Json& entries, std::string_view key, bool descending)
     });
 }
 
-Json page_of_entries(const Json& entries, std::uint64_t skip, std::uint64_t limit)
+PageOfEntries page_of_entries(const Json& entries, std::uint64_t offset, std::uint64_t limit)
 {
-    std::size_t begin = std::min<std::uint64_t>(skip, entries.size());
+    std::size_t begin = std::min<std::uint64_t>(offset, entries.size());
     std::size_t end = begin + std::min<std::uint64_t>(limit, entries.size() - begin);
-    return Json(entries.begin() + static_cast<std::ptrdiff_t>(begin),
-                entries.begin() + static_cast<std::ptrdiff_t>(end));
+    return {Json(entries.begin() + static_cast<std::ptrdiff_t>(begin),
+                 entries.begin() + static_cast<std::ptrdiff_t>(end)),
+            entries.size(), limit, offset};
 }

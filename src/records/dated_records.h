@@ -1,8 +1,11 @@
 // What feedback and error reports have in common: each is a file in a folder for its day and never changes;
-// an index names the newest.
+// lists beside these folders name the newest.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <functional>
+#include <optional>
 #include <string>
 
 #include "base/json.h"
@@ -20,10 +23,22 @@ struct DatedRecords {
     Result<std::string> write(const std::string& id, const Json& record, SystemTime time) const;
 };
 
+// Loads a list, changes and saves it, one change after the other. A missing list is an empty object; a
+// damaged one is set aside, and a new one begun.
+Result<> change_list(const fs::path& file, const std::function<void(Json& list)>& change);
+
+// The entries that the list in `file` has under `key`; none when it cannot be read.
+Json listed_entries(const fs::path& file, const char* key);
+
 // The text of a member, "" when it is missing or something else.
 std::string text_of(const Json& entry, std::string_view key);
 
 // Keeps the entries whose member has exactly this text. No text keeps all.
 void filter_entries(Json& entries, std::string_view key, const std::optional<std::string>& text);
 void sort_entries(Json& entries, std::string_view key, bool descending);
-Json page_of_entries(const Json& entries, std::uint64_t skip, std::uint64_t limit);
+
+struct PageOfEntries {
+    Json entries;
+    std::uint64_t total = 0, limit = 0, offset = 0;
+};
+PageOfEntries page_of_entries(const Json& entries, std::uint64_t offset, std::uint64_t limit);

@@ -11,8 +11,9 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "records/dated_records.h"
 
-Result<JsonRecord> report_error(const Json& data);
-JsonRecord list_errors(const std::optional<std::string>& user, const std::optional<std::string>& category,
-                       std::optional<std::uint64_t> limit, std::optional<std::uint64_t> offset);
+Result<std::string> report_error(const Json& data); // gives the report's id
+PageOfEntries list_errors(const std::optional<std::string>& user, const std::optional<std::string>& category,
+                          std::optional<std::uint64_t> limit, std::optional<std::uint64_t> offset);
 Json get_error(const std::string& id); // null when it cannot be read

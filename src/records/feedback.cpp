@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cmath>
 #include <map>
-#include <mutex>
 #include <set>
 
 #include "base/error_text.h"
@@ -17,8 +16,6 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::services::feedback";
 constexpr std::size_t LARGEST_FEEDBACK = 1'000'000; // bytes of JSON
 constexpr std::size_t LISTED_FEEDBACKS = 1000;
-
-std::mutex index_lock; // held from reading index.json to writing it
 
 std::string next_feedback_id(SystemTime now)
 {
@@ -42,21 +39,19 @@ Json index_entry(const Json& record, const std::string& id)
             {"created_at", member_or_null(record, "created_at")}};
 }
 
+// The newest stand first.
 Result<> add_to_index(Json entry)
 {
-    std::lock_guard lock(index_lock);
-    fs::path file = feedback_folder() / "index.json";
-    Json index = TRY(read_json_or_set_aside(file))
-    .value_or(Json{{"feedbacks", Json::array()}});
-    if (index.is_object() && index.contains("feedbacks") && index["feedbacks"].is_array()) {
-        auto& entries = index["feedbacks"].get_ref<Json::array_t&>();
+    return change_list(feedback_folder() / "index.json", [&](Json& list) {
+        if (!list.is_object())
+            list = Json::object();
+        Json& feedbacks = list.emplace("feedbacks", Json::array()).first.value();
+        if (!feedbacks.is_array())
+            return;
+        auto& entries = feedbacks.get_ref<Json::array_t&>();
         entries.insert(entries.begin(), std::move(entry));
-        if (entries.size() > LISTED_FEEDBACKS)
-            entries.resize(LISTED_FEEDBACKS);
-    }
-    if (Result<> written = write_file_atomic(file, pretty_json_text(index)); !written)
-        return failure("Failed to write index: {}", written.error());
-    return {};
+        entries.resize(std::min(entries.size(), LISTED_FEEDBACKS));
+    });
 }
 
 // Moves what was uploaded before the feedback had an id. What the user took off again is deleted.
@@ -91,14 +86,12 @@ int adopt_attachments(const std::string& id, const std::optional<std::vector<std
 
 Json listed_feedbacks()
 {
-    Json index = read_json_file(feedback_folder() / "index.json").value_or(Json());
-    Json entries = member_or(index, "feedbacks", Json());
-    return entries.is_array() ? entries : Json::array();
+    return listed_entries(feedback_folder() / "index.json", "feedbacks");
 }
 
 }
 
-Result<JsonRecord> submit_feedback(const Json& data)
+Result<std::string> submit_feedback(const Json& data)
 {
     if (json_text(data).size() > LARGEST_FEEDBACK)
         return coded_failure("ERR_FEEDBACK_FAILED", "Feedback data too large");
@@ -118,14 +111,10 @@ Result<JsonRecord> submit_feedback(const Json& data)
     int adopted = adopt_attachments(id, wanted);
     TRY(add_to_index(index_entry(record, id)));
     log_info(LOG, "[Feedback] Submitted feedback: {} (adopted {} attachments)", id, adopted);
-    return JsonRecord{
-        {"status", "success"},
-        {"feedback_id", id},
-        {"message", "Thank you for your feedback, we will process it as soon as possible"},
-    };
+    return id;
 }
 
-JsonRecord list_feedbacks(const FeedbackQuery& query)
+PageOfEntries list_feedbacks(const FeedbackQuery& query)
 {
     std::uint64_t page = query.page.value_or(1), limit = query.limit.value_or(20);
     Json entries = listed_feedbacks();
@@ -137,35 +126,17 @@ JsonRecord list_feedbacks(const FeedbackQuery& query)
     std::uint64_t skip = 0;
     if (page > 1 && __builtin_mul_overflow(page - 1, limit, &skip))
         skip = entries.size();
-    std::uint64_t per_page = std::max<std::uint64_t>(limit, 1), total = entries.size();
-    return {{"status", "success"},
-            {"data", page_of_entries(entries, skip, limit)},
-            {"pagination",
-             {{"page", page},
-              {"limit", limit},
-              {"total", total},
-              {"total_pages", total / per_page + (total % per_page ? 1 : 0)}}}};
+    return page_of_entries(entries, skip, limit);
 }
 
-JsonRecord get_feedback_stats()
+FeedbackStats get_feedback_stats()
 {
-    Json entries = listed_feedbacks();
-    std::map<std::string, std::uint64_t> types, states, priorities;
-    for (const Json& entry : entries) {
-        ++types[member_or(entry, "type", "other")];
-        ++states[member_or(entry, "status", "pending")];
-        ++priorities[member_or(entry, "priority", "medium")];
+    FeedbackStats stats;
+    for (const Json& entry : listed_feedbacks()) {
+        ++stats.total;
+        ++stats.by_type[member_or(entry, "type", "other")];
+        ++stats.by_status[member_or(entry, "status", "pending")];
+        ++stats.by_priority[member_or(entry, "priority", "medium")];
     }
-    double finished = 0;
-    for (const char* state : {"resolved", "closed"})
-        finished += states.contains(state) ? static_cast<double>(states[state]) : 0;
-    double rate =
-        entries.empty() ? 0 : std::round(finished / static_cast<double>(entries.size()) * 100) / 100;
-    return {{"status", "success"},
-            {"data",
-             {{"total", entries.size()},
-              {"by_type", types},
-              {"by_status", states},
-              {"by_priority", priorities},
-              {"resolution_rate", rate}}}};
+    return stats;
 }

@@ -133,10 +133,10 @@ std::string stored_name(const fs::path& folder, const std::string& name)
 
 }
 
-JsonRecord list_feedback_logs()
+std::vector<FeedbackLog> list_feedback_logs()
 {
     SystemTime now = std::chrono::system_clock::now();
-    Json logs = Json::array();
+    std::vector<FeedbackLog> logs;
     std::error_code error;
     for (const fs::directory_entry& file : fs::directory_iterator(log_folder(), error)) {
         std::string name = replace_invalid_utf8(file.path().filename().string());
@@ -151,19 +151,15 @@ JsonRecord list_feedback_logs()
                                           std::chrono::file_clock::to_sys(changed));
         if (modified < now - 7 * 24h)
             continue;
-        logs.push_back({{"filename", name},
-                        {"filepath", replace_invalid_utf8(file.path().string())},
-                        {"size", size},
-                        {"modified", utc_timestamp_text(modified)},
-                        {"date", date_of_log(name, modified)},
-                        {"is_compressed", name.ends_with(".gz")}});
+        logs.push_back(
+            {name, file.path(), size, modified, date_of_log(name, modified), name.ends_with(".gz")});
     }
-    sort_entries(logs, "date", true);
+    std::ranges::stable_sort(logs, std::greater{}, &FeedbackLog::date);
     log_info(LOG, "[Feedback] Listed {} log file(s)", logs.size());
-    return {{"status", "success"}, {"logs", logs}};
+    return logs;
 }
 
-Result<JsonRecord> upload_feedback_log(const std::string& feedback_id, const std::string& log_name)
+Result<LogAttachment> upload_feedback_log(const std::string& feedback_id, const std::string& log_name)
 {
     TRY(check_feedback_id(feedback_id));
     fs::path source = TRY(find_log(log_name));
@@ -185,18 +181,10 @@ Result<JsonRecord> upload_feedback_log(const std::string& feedback_id, const std
     bool is_sanitized = is_text || !is_unchanged;
     log_info(LOG, "[Feedback] Uploaded log file ({}): {}", is_sanitized ? "sanitized" : "unsanitized",
              log_name);
-    return JsonRecord{
-        {"status", "success"},
-        {"filename", log_name},
-        {"local_path", copy.string()},
-        {"file_size", scrubbed.size()},
-        {"message", is_sanitized
-                        ? "Log file uploaded (sanitized)"
-                        : "Log file uploaded as-is: it is not readable as text, so nothing was scrubbed"},
-    };
+    return LogAttachment{{log_name, copy, scrubbed.size()}, is_sanitized};
 }
 
-Result<JsonRecord> upload_feedback_file(const std::string& feedback_id, const std::string& name,
+Result<Attachment> upload_feedback_file(const std::string& feedback_id, const std::string& name,
                                         const std::string& data,
                                         const std::optional<std::string>& description)
 {
@@ -220,7 +208,5 @@ Result<JsonRecord> upload_feedback_file(const std::string& feedback_id, const st
                       "[Feedback] Description for {} was not written ({}) - the attachment ships without it",
                       stored, written.error());
     log_info(LOG, "[Feedback] Uploaded attachment: {}", stored);
-    return JsonRecord{
-        {"status", "success"},        {"filename", stored},   {"local_path", (folder / stored).string()},
-        {"file_size", bytes->size()}, {"description", words}, {"message", "File uploaded"}};
+    return Attachment{stored, folder / stored, bytes->size()};
 }

@@ -40,7 +40,7 @@ TEST_CASE("A voice from its creation to its end")
     CHECK(read_custom_voices() == Json{{"en", {{"my_voice", 1}}}, {"de", {{"my_voice", 0}}}});
     CHECK(*read_file(custom_voice_audio("en", "my_voice").value()) == "sound");
 
-    CHECK(toggle_custom_voice("de", "my_voice").value()["enabled"] == 1);
+    CHECK(toggle_custom_voice("de", "my_voice").value().enabled == 1);
     CHECK(toggle_custom_voice("de", "nobody").error().starts_with("[ERR_VOICE_NOT_FOUND]"));
     for (const char* name : {"", ".", "..", "../en"}) {
         CAPTURE(name);
@@ -72,7 +72,7 @@ TEST_CASE("What cannot become a voice leaves no trace")
           Case{"a", "en", other, 1, "ERR_FILE_TYPE_UNSUPPORTED"},
           Case{"!!", "en", library.recording, 1, "ERR_NAME_INVALID"}}) {
         CAPTURE(voice.code);
-        Result<JsonRecord> made = create_custom_voice(voice.name, voice.language, voice.file, voice.enabled);
+        Result<CustomVoice> made = create_custom_voice(voice.name, voice.language, voice.file, voice.enabled);
         CHECK(made.error().starts_with(fmt::format("[{}] ", voice.code)));
     }
     CHECK_FALSE(fs::exists(library.folder));

@@ -10,7 +10,7 @@ namespace {
 
 std::string report(const Json& data)
 {
-    return report_error(data).value()["error_id"];
+    return report_error(data).value();
 }
 
 }
@@ -39,12 +39,14 @@ TEST_CASE("Reports are completed, filed and found again")
 
     std::string second =
         report({{"category", "audio"}, {"title", std::string(200, 'x')}, {"timestamp", "2026-01-02"}});
-    JsonRecord all = list_errors({}, {}, {}, {});
-    CHECK(all["errors"][0]["id"] == second);
-    CHECK(all["errors"][0]["message"].get<std::string>().size() == 100);
-    CHECK(list_errors("anonymous", "", 0, {})["total"] == 1);
-    CHECK(list_errors({}, {}, 900, 5) ==
-          JsonRecord{{"errors", Json::array()}, {"total", 2}, {"limit", 500}, {"offset", 5}});
+    Json all = list_errors({}, {}, {}, {}).entries;
+    CHECK(all[0]["id"] == second);
+    CHECK(all[0]["message"].get<std::string>().size() == 100);
+    CHECK(list_errors("anonymous", "", 0, {}).total == 1);
+    PageOfEntries late = list_errors({}, {}, 900, 5);
+    CHECK(late.entries.empty());
+    CHECK(late.total == 2);
+    CHECK(late.limit == 500);
     CHECK(get_error("nobody") == nullptr);
 
     std::string secretive = report({{"category", "net"},
@@ -67,7 +69,9 @@ TEST_CASE("Damaged and forged indices")
     CHECK(log.contains("escapes errors directory"));
 
     REQUIRE(write_file(folder / "index.json", "{damaged"));
-    CHECK(report_error({{"category", "x"}, {"title", "x"}}).error().starts_with("Index corrupted: "));
-    CHECK(list_errors({}, {}, {}, {})["total"] == 0);
-    CHECK(*read_file(folder / "index.json") == "{damaged");
+    CHECK(list_errors({}, {}, {}, {}).total == 0);
+    std::string next = report({{"category", "x"}, {"title", "x"}});
+    CHECK(list_errors({}, {}, {}, {}).entries.at(0)["id"] == next);
+    auto is_kept = [](const fs::path& file) { return file.filename().string().contains(".corrupt-"); };
+    CHECK(std::ranges::count_if(folder_entries(folder), is_kept) == 1);
 }

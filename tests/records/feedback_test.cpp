@@ -29,13 +29,13 @@ struct FeedbackStore : EmptyStore {
 
 std::string submit(const Json& data)
 {
-    return submit_feedback(data).value()["feedback_id"];
+    return submit_feedback(data).value();
 }
 
-Json ids_of(const JsonRecord& page)
+Json ids_of(const PageOfEntries& page)
 {
     Json titles = Json::array();
-    for (const auto& entry : page["data"])
+    for (const auto& entry : page.entries)
         titles.push_back(entry["title"].get<std::string>());
     return titles;
 }
@@ -45,23 +45,24 @@ Json ids_of(const JsonRecord& page)
 TEST_CASE("Feedback is filed, listed page by page and counted")
 {
     FeedbackStore store;
-    CHECK(get_feedback_stats()["data"]["total"] == 0);
+    CHECK(get_feedback_stats().total == 0);
     submit({{"title", "a"}, {"type", "bug"}, {"priority", 3}, {"id", "own"}, {"status", "closed"}});
     submit({{"title", "b"}, {"type", "feedback"}, {"priority", "high"}});
     submit({{"title", "c"}});
     CHECK(submit_feedback(std::string(999'999, 'x')).error() ==
           "[ERR_FEEDBACK_FAILED] Feedback data too large");
 
-    JsonRecord all = list_feedbacks({});
+    PageOfEntries all = list_feedbacks({});
     CHECK(ids_of(all) == Json{"c", "b", "a"});
-    CHECK(all["data"][2]["status"] == "pending");
-    CHECK(all["data"][2]["priority"] == "medium");
+    CHECK(all.entries[2]["status"] == "pending");
+    CHECK(all.entries[2]["priority"] == "medium");
     CHECK(ids_of(list_feedbacks({.page = 2, .limit = 2})) == Json{"a"});
-    CHECK(list_feedbacks({.limit = 2})["pagination"]["total_pages"] == 2);
+    CHECK(list_feedbacks({.limit = 2}).total == 3);
     CHECK(ids_of(list_feedbacks({.type = "bug", .status = ""})) == Json{"a"});
     CHECK(ids_of(list_feedbacks({.sort = "title", .order = "asc"})) == Json{"a", "b", "c"});
-    CHECK(list_feedbacks({.page = UINT64_MAX, .limit = UINT64_MAX})["data"].empty());
-    CHECK(get_feedback_stats()["data"]["by_type"] == JsonRecord{{"bug", 1}, {"feedback", 1}, {"other", 1}});
+    CHECK(list_feedbacks({.page = UINT64_MAX, .limit = UINT64_MAX}).entries.empty());
+    CHECK(get_feedback_stats().by_type ==
+          std::map<std::string, std::uint64_t>{{"bug", 1}, {"feedback", 1}, {"other", 1}});
 }
 
 TEST_CASE("The index keeps the newest 1000, and a damaged one is kept beside the new")
@@ -80,7 +81,7 @@ TEST_CASE("The index keeps the newest 1000, and a damaged one is kept beside the
 
     REQUIRE(write_file(store.folder / "index.json", "{damaged"));
     submit({{"title", "next"}});
-    CHECK(list_feedbacks({})["pagination"]["total"] == 1);
+    CHECK(list_feedbacks({}).total == 1);
     int kept = 0;
     for (const auto& file : fs::directory_iterator(store.folder))
         kept += file.path().filename().string().contains(".corrupt-");
@@ -92,8 +93,8 @@ TEST_CASE("Attachments wait for their feedback; what was taken off does not come
     FeedbackStore store;
     auto upload = [](const char* name, const char* words) {
         return upload_feedback_file("temp", name, "data:image/png;base64," + base64_encode("picture"), words)
-            .value()["filename"]
-            .get<std::string>();
+            .value()
+            .name;
     };
     std::string first = upload("my shot (1).png", "what I saw");
     CHECK(first == "file_1_myshot1.png");
@@ -125,20 +126,20 @@ TEST_CASE("Logs: which are offered, and what their copies hold")
     write_log_file("lumastra.log.2026-11-30.gz", "");
     write_log_file("lumastra.log.2026-11-20", "", 8);
     write_log_file("notes.log.txt", "");
-    JsonRecord logs = list_feedback_logs()["logs"];
+    std::vector<FeedbackLog> logs = list_feedback_logs();
     REQUIRE(logs.size() == 2);
-    CHECK(logs[0]["date"] == "2026-12-01");
-    CHECK(logs[1]["is_compressed"] == true);
+    CHECK(logs[0].date == "2026-12-01");
+    CHECK(logs[1].is_compressed);
 
-    JsonRecord copy = upload_feedback_log("temp", "lumastra.log.2026-12-01").value();
-    CHECK(copy["message"] == "Log file uploaded (sanitized)");
-    CHECK(*read_file(copy["local_path"].get<std::string>()) == "token=[REDACTED]\nend\n");
+    LogAttachment copy = upload_feedback_log("temp", "lumastra.log.2026-12-01").value();
+    CHECK(copy.is_sanitized);
+    CHECK(*read_file(copy.path) == "token=[REDACTED]\nend\n");
 
     write_log_file("broken.log", "\xFF token=abc");
     copy = upload_feedback_log("temp", "broken.log").value();
-    CHECK(*read_file(copy["local_path"].get<std::string>()) == "\xFF token=[REDACTED]");
+    CHECK(*read_file(copy.path) == "\xFF token=[REDACTED]");
     write_log_file("broken.log", "\xFF\r\n");
-    CHECK(upload_feedback_log("temp", "broken.log").value()["message"].get<std::string>().contains("as-is"));
+    CHECK_FALSE(upload_feedback_log("temp", "broken.log").value().is_sanitized);
 
     for (auto [name, message] : {std::pair{"../x.log", "Invalid log filename"},
                                  {"lumastra.log.2026-11-30.gz", "Log file must end with .log"},
