@@ -7,7 +7,7 @@
 #include "base/events.h"
 #include "base/log.h"
 #include "base/tasks.h"
-#include "download/downloads.h"
+#include "download/past_downloads.h"
 #include "models/native_lib_setup.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/step_marks.h"

@@ -1,6 +1,7 @@
 #include "commands/tables.h"
 #include "download/cookie_login.h"
 #include "download/downloads.h"
+#include "download/past_downloads.h"
 #include "download/video_info.h"
 #include "download/ytdlp.h"
 

@@ -19,7 +19,6 @@
 #include "media/ffmpeg.h"
 #include "projects/project.h"
 #include "settings/config.h"
-#include "shell/window_shell.h"
 
 namespace {
 
@@ -49,17 +48,6 @@ std::string download_folder_name(std::string_view title, std::string_view id)
     std::string name = to_utf8(clean);
     std::string now = format_local_time(std::chrono::system_clock::now(), "%Y%m%d_%H%M%S");
     return fmt::format("{}_{}_{}", cut_to_bytes(name, LONGEST_TITLE), now, id_prefix(id));
-}
-
-// What yt-dlp was fetching when it ended. Another try has a folder of its own.
-void remove_unfinished_folder(const DownloadRecord& record)
-{
-    if (!record.download_dir.ends_with(fmt::format("_{}", id_prefix(record.id))))
-        return;
-    std::error_code error;
-    fs::remove_all(record.download_dir, error);
-    if (error)
-        log_warn(LOG, "[Download] Failed to delete dir {}: {}", record.download_dir, error.message());
 }
 
 // Joins what arrives in pieces.
@@ -344,46 +332,6 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
     return id;
 }
 
-// A record may name any folder; only what lies below the account's download folder is deleted.
-Result<> delete_download_folder(const fs::path& folder)
-{
-    std::error_code error;
-    if (fs::file_type type = fs::symlink_status(folder, error).type(); type == fs::file_type::symlink)
-        return coded_failure("ERR_PERMISSION_DENIED", "Download directory is a symlink — refusing to delete");
-    else if (error || type == fs::file_type::not_found)
-        return {};
-    fs::path root = fs::canonical(user_download_storage_path(), error);
-    if (error)
-        return failure("Cannot verify storage root: {}", system_error(error));
-    fs::path resolved = fs::canonical(folder, error);
-    if (error)
-        return failure("Cannot verify download directory: {}", system_error(error));
-    if (resolved == root || !is_inside(root, resolved))
-        return coded_failure("ERR_PERMISSION_DENIED", "Download directory escapes storage root");
-    log_info(SERVICE_LOG, "[Download] Deleting download directory: {}", resolved.string());
-    if (fs::remove_all(resolved, error); error)
-        log_warn(SERVICE_LOG, "[Download] Failed to delete dir {}: {}", resolved.string(), error.message());
-    return {};
-}
-
-// Gives the records that were still at work when the program ended.
-Result<std::vector<DownloadRecord>> mark_interrupted_downloads()
-{
-    std::vector<DownloadRecord> interrupted;
-    Result<> changed = change_download_history([&](std::vector<DownloadRecord>& records) {
-        for (DownloadRecord& record : records)
-            if (record.status == DownloadStatus::Downloading && !is_job_at_work(JOB, record.id)) {
-                record.status = DownloadStatus::Interrupted;
-                interrupted.push_back(record);
-            }
-        return !interrupted.empty();
-    });
-    if (changed)
-        return interrupted;
-    log_warn(SERVICE_LOG, "[Download] Failed to repair interrupted records: {}", changed.error());
-    return std::unexpected(changed.error());
-}
-
 }
 
 Result<std::string> start_download(DownloadRequest request)
@@ -409,6 +357,21 @@ Result<std::string> start_download(DownloadRequest request)
     return id;
 }
 
+bool is_downloading(const std::string& id)
+{
+    return is_job_at_work(JOB, id);
+}
+
+void remove_unfinished_folder(const DownloadRecord& record)
+{
+    if (!record.download_dir.ends_with(fmt::format("_{}", id_prefix(record.id))))
+        return;
+    std::error_code error;
+    fs::remove_all(record.download_dir, error);
+    if (error)
+        log_warn(LOG, "[Download] Failed to delete dir {}: {}", record.download_dir, error.message());
+}
+
 bool cancel_download(const std::string& id)
 {
     if (!cancel_job(JOB, id)) {
@@ -417,55 +380,7 @@ bool cancel_download(const std::string& id)
     }
     log_info(LOG, "Download {} cancelled", id);
     for (auto end = std::chrono::steady_clock::now() + 2s;
-         is_job_at_work(JOB, id) && std::chrono::steady_clock::now() < end;)
+         is_downloading(id) && std::chrono::steady_clock::now() < end;)
         std::this_thread::sleep_for(20ms);
     return true;
-}
-
-Result<std::vector<DownloadRecord>> get_download_history(WindowShell& shell)
-{
-    (void)mark_interrupted_downloads();
-    std::vector<DownloadRecord> records = TRY(load_download_history());
-    for (const DownloadRecord& record : records) {
-        if (!record.thumbnail_path.empty())
-            shell.allow_directory(fs::path(record.thumbnail_path).parent_path(), false);
-        if (!record.download_dir.empty())
-            shell.allow_directory(record.download_dir, true);
-    }
-    return records;
-}
-
-Result<bool> delete_download_record(const std::string& id)
-{
-    if (is_job_at_work(JOB, id)) {
-        log_info(SERVICE_LOG, "[Download] Download {} still active, cancelling before delete", id);
-        cancel_download(id);
-    }
-    std::vector<DownloadRecord> records = TRY(load_download_history());
-    auto found = std::ranges::find(records, id, &DownloadRecord::id);
-    if (found == records.end())
-        return false;
-    if (!found->download_dir.empty())
-        TRY(delete_download_folder(found->download_dir));
-    TRY(change_download_history([&](std::vector<DownloadRecord>& current) {
-        std::erase_if(current, [&](const DownloadRecord& record) { return record.id == id; });
-        return true;
-    }));
-    return true;
-}
-
-void recover_interrupted_downloads()
-{
-    remove_leftover_cookies();
-    for (const DownloadRecord& record : mark_interrupted_downloads().value_or(std::vector<DownloadRecord>{}))
-        remove_unfinished_folder(record);
-    for (const auto& project : list_project_records(ProjectType::VideoDownload)) {
-        ProjectStatus status{member_or(*project, "status", 0)};
-        if ((status != ProjectStatus::Processing && status != ProjectStatus::ExtractingAudio) ||
-            is_job_at_work(JOB, member_or(*project, "download_id", "")))
-            continue;
-        if (auto updated = update_project_status(member_or(*project, "id", ""), ProjectStatus::Failed);
-            !updated)
-            log_warn(LOG, "[Download] Failed to recover an interrupted download: {}", updated.error());
-    }
 }

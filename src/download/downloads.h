@@ -3,12 +3,9 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "base/result.h"
 #include "download/history.h"
-
-class WindowShell;
 
 struct DownloadRequest {
     std::string url; // or a message with an address in it
@@ -27,13 +24,7 @@ Result<std::string> start_download(DownloadRequest request);
 // False when no such download runs. Otherwise it has ended on return, and left nothing behind.
 bool cancel_download(const std::string& id);
 
-// Records of downloads that ended with the program are marked as interrupted. Lets pages load the films and
-// pictures.
-Result<std::vector<DownloadRecord>> get_download_history(WindowShell& shell);
+bool is_downloading(const std::string& id); // also while a cancelled one ends
 
-// Also deletes the download's folder, when it lies below the download folder of the account. False when the
-// history does not hold the id.
-Result<bool> delete_download_record(const std::string& id);
-
-// Once, at the start of the program: what was under way when it ended can be fetched again.
-void recover_interrupted_downloads();
+// What yt-dlp was fetching when it ended. Another try has a folder of its own.
+void remove_unfinished_folder(const DownloadRecord& record);

@@ -1,5 +1,6 @@
 // The real yt-dlp against a web server of our own; a script in its place for what that cannot show.
 #include "download/downloads.h"
+#include "download/past_downloads.h"
 
 #include <algorithm>
 #include <condition_variable>
