@@ -45,13 +45,30 @@ std::optional<fs::path> dub_reference(const fs::path& project_folder)
     return file.empty() ? std::nullopt : existing(file);
 }
 
-// What the dub cut out of the film for a speaker who speaks with their own voice.
-std::optional<fs::path> own_recording(const fs::path& project_folder, const std::string& speaker)
+// Of a speaker who speaks with their own voice: what the dub cut out of the film, or will.
+std::optional<fs::path> own_recording(const fs::path& project_folder, const Json& record,
+                                      const std::string& speaker, std::stop_token stop)
 {
     const std::string name = speaker_file_names({&speaker, 1}).front();
     const fs::path folder = voice_dir(project_folder) / "speakers";
-    auto cleaned = existing(folder / (name + "_vad.wav"));
-    return cleaned ? cleaned : existing(folder / (name + ".wav"));
+    for (const char* ending : {"_vad.wav", ".wav"})
+        if (path_exists(folder / (name + ending)))
+            return folder / (name + ending);
+    auto analysis = load_speaker_analysis(project_folder);
+    if (!analysis || !*analysis)
+        return {};
+    fs::path vocals = voice_dir(project_folder) / "vocals.wav";
+    auto voice = run_voice_clone_step(
+        {.project_folder = project_folder,
+         .speaker = speaker,
+         .file_name = name,
+         .source_audio = path_exists(vocals) ? vocals : voice_dir(project_folder) / "original.wav",
+         .turns = (*analysis)->turns,
+         .settings = record},
+        std::move(stop));
+    if (!voice)
+        log_warn(EDITOR_LOG, "[Editor] No recording of speaker {}: {}", speaker, voice.error());
+    return voice && *voice ? std::optional((*voice)->reference) : std::nullopt;
 }
 
 std::string voice_of_speaker(const Json& record, const std::string& speaker)
@@ -73,7 +90,7 @@ LineVoice choose_voice(const fs::path& project_folder, const Json& record, const
         if (is_cloud_voice_value(voice))
             return {voice, {}};
         if (voice == CLONE_VOICE) {
-            if (auto own = own_recording(project_folder, std::string(without_gender(speaker))))
+            if (auto own = own_recording(project_folder, record, std::string(without_gender(speaker)), stop))
                 return {{}, own};
         } else if (!voice.empty()) {
             return {{},

@@ -103,6 +103,7 @@ TEST_CASE("Lines are edited, heard, given away, merged, translated again, thrown
 {
     Editor editor;
     CHECK(editor.call("editor_init_edit")["has_edit"] == false);
+    CHECK(editor.call("editor_preload_tts") == Json{{"success", true}});
     CHECK(editor.pitch("editor_get_original_clip_audio", 2) == doctest::Approx(400).epsilon(0.1));
     CHECK(editor.pitch("editor_get_clip_audio", 2) == doctest::Approx(400).epsilon(0.15));
     CHECK(editor.call("editor_get_original_clip_audio", {{"index", 9}})["error"] ==
@@ -119,8 +120,12 @@ TEST_CASE("Lines are edited, heard, given away, merged, translated again, thrown
     CHECK(editor.pitch("editor_get_clip_audio", 2) == doctest::Approx(400).epsilon(0.15));
     CHECK(editor.call("editor_get_clips_metadata")["metadata"].contains("2"));
 
-    // So has one that somebody else says now.
+    // So has one that somebody else says now. The voices are found also before there is a dub.
+    fs::remove_all(editor.project.folder / "voice/speakers");
+    fs::remove(editor.project.folder / "voice/tts_run.json");
     Json source = editor.load("source");
+    editor.call("editor_generate_clip", {{"index", 2}});
+    CHECK(editor.pitch("editor_get_clip_audio", 2) == doctest::Approx(400).epsilon(0.15));
     source[1]["speaker"] = "SPEAKER_00";
     editor.save("source", source);
     CHECK_FALSE(editor.has_clip(2));
@@ -166,6 +171,7 @@ TEST_CASE("Lines are edited, heard, given away, merged, translated again, thrown
     }
     CHECK(editor.load("target")[0]["text"] == "19");
 
+    CHECK(editor.call("editor_release_tts") == Json{{"success", true}});
     Json discarded = editor.call("editor_discard_edits");
     for (const char* flag : {"discarded_settings", "discarded_srt", "discarded_wording", "discarded_source",
                              "discarded_speakers"})
