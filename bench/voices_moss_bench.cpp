@@ -1,69 +1,15 @@
 // Speech with the MOSS engine against a bare loop over the runtime: the same graphs, threads and number of
 // runs, but no choices. The model works as long as the real one and speaks a tone.
-#include <algorithm>
-#include <chrono>
-#include <functional>
-
 #include <fmt/format.h>
-#include <onnxruntime_cxx_api.h>
 
+#include "bare_graph.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "voices/moss/moss.h"
 
-using namespace std::chrono_literals;
-
 namespace {
 
 constexpr int CODEBOOKS = 16, FRAME_SAMPLES = 3840;
-
-double seconds_for(const std::function<void()>& work)
-{
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return (std::chrono::steady_clock::now() - start) / 1.0s;
-}
-
-class BareGraph
-{
-public:
-    explicit BareGraph(const fs::path& file)
-    {
-        static Ort::Env environment;
-        Ort::SessionOptions options;
-        options.SetIntraOpNumThreads(4);
-        options.SetInterOpNumThreads(2);
-        m_session = Ort::Session(environment, file.c_str(), options);
-        Ort::AllocatorWithDefaultOptions allocator;
-        for (std::size_t i = 0; i < m_session.GetInputCount(); i++)
-            m_inputs.emplace_back(m_session.GetInputNameAllocated(i, allocator).get());
-        for (std::size_t i = 0; i < m_session.GetOutputCount(); i++)
-            m_outputs.emplace_back(m_session.GetOutputNameAllocated(i, allocator).get());
-    }
-    std::vector<Ort::Value> run(const std::vector<Ort::Value>& inputs)
-    {
-        std::vector<const char*> input_names, output_names;
-        for (const std::string& name : m_inputs)
-            input_names.push_back(name.c_str());
-        for (const std::string& name : m_outputs)
-            output_names.push_back(name.c_str());
-        return m_session.Run({}, input_names.data(), inputs.data(), inputs.size(), output_names.data(),
-                             output_names.size());
-    }
-
-private:
-    Ort::Session m_session{nullptr};
-    std::vector<std::string> m_inputs, m_outputs;
-};
-
-template <class T>
-Ort::Value zeros(std::vector<std::int64_t> shape)
-{
-    Ort::AllocatorWithDefaultOptions allocator;
-    Ort::Value value = Ort::Value::CreateTensor<T>(allocator, shape.data(), shape.size());
-    std::fill_n(value.GetTensorMutableData<T>(), value.GetTensorTypeAndShapeInfo().GetElementCount(), T{});
-    return value;
-}
 
 struct BareModel {
     explicit BareModel(const fs::path& folder)

@@ -51,11 +51,8 @@ public:
         const Qwen3Config& config = m_sessions.config;
         m_tokenizer = TRY(as_model_error(
             load_qwen3_tokenizer({config.vocab_path, config.merges_path, config.tokenizer_config_path})));
-        Qwen3Speaker speaker
-        {
-            .embedding = TRY(extract_speaker_embedding(m_sessions, reference.value(), stop))
-            , .language = base_language(language)
-        };
+        Qwen3Speaker speaker{.language = base_language(language)};
+        speaker.embedding = TRY(extract_speaker_embedding(m_sessions, reference.value(), stop));
         return std::make_unique<Qwen3Voice>(m_sessions, m_tokenizer, std::move(speaker));
     }
 

@@ -1,7 +1,6 @@
 #include "voices/qwen3/talker_cache.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "base/log.h"
 #include "voices/float_tensor.h"
