@@ -22,6 +22,12 @@ document.addEventListener("keydown", (event) => {
     const modifier = /Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey;
     if (!modifier || event.altKey) return;
     const key = event.key.toLowerCase();
+    if (["z", "y"].includes(key) && event.target.matches?.("input, textarea")) {
+        // The web view has no keys of its own for this.
+        event.preventDefault();
+        document.execCommand(key === "z" && !event.shiftKey ? "undo" : "redo");
+        return;
+    }
     if (key === "f" && !event.shiftKey) {
         focusSearchField(event);
         return;

@@ -175,10 +175,13 @@ function closeEditorSearch() {
     const bar = field.closest(".editor-search");
     if (bar.hidden) return;
     const hadFocus = bar.contains(document.activeElement);
+    const { list, search } = _editorState;
+    const found = search.place >= 0 && list.row(search.place).querySelector("textarea");
     bar.hidden = true;
     field.value = "";
     handleEditorSearch("");
-    if (hadFocus) document.querySelector(".editor-bar [data-action=search]").focus();
+    // Whoever has found a line goes on in it.
+    if (hadFocus) (found || document.querySelector(".editor-bar [data-action=search]")).focus({ preventScroll: true });
 }
 
 function handleEditorSearch(query) {
