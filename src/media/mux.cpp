@@ -19,11 +19,11 @@ constexpr const char* LOG = "lumastra_lib::ffmpeg::mux";
 constexpr seconds LEAST_TIME_LIMIT{1800};
 
 // Where the film ends. The background is as long as the film's own sound was.
-double mix_end(const FinalMix& mix, double whole_seconds)
+double mix_end(const FinalMix& mix, const MediaInfo& film)
 {
     if (auto length = wav_duration_secs(*mix.background_audio))
         return *length + 0.05;
-    return probe_media_duration(mix.source_video).value_or(whole_seconds) + 1.0;
+    return film.duration.value_or(0) + 1.0;
 }
 
 // Mixing keeps the first track's format, so both get that of a film; and two loud tracks together stay below
@@ -42,13 +42,8 @@ JsonRecord in_hundredths(std::optional<double> value)
     return value ? JsonRecord(std::round(*value * 100) / 100) : JsonRecord(nullptr);
 }
 
-std::optional<double> duration_of(const fs::path& video)
-{
-    auto duration = probe_media_duration(video);
-    return duration ? std::optional(*duration) : std::nullopt;
-}
-
-void write_merge_debug(const FinalMix& mix, std::optional<double> end, const std::string& filter)
+void write_merge_debug(const FinalMix& mix, const MediaInfo& film, std::optional<double> end,
+                       const std::string& filter)
 {
     const auto& background = mix.background_audio;
     auto text = [](const fs::path& path) { return replace_invalid_utf8(path.string()); };
@@ -58,9 +53,9 @@ void write_merge_debug(const FinalMix& mix, std::optional<double> end, const std
         {"created_at", local_rfc3339_text()},
         {"filter_complex", background ? JsonRecord(filter) : JsonRecord(nullptr)},
         {"mix_end", in_hundredths(end)},
-        {"output_duration", in_hundredths(duration_of(mix.output_video))},
+        {"output_duration", in_hundredths(probe_media(mix.output_video).value_or(MediaInfo{}).duration)},
         {"output_video", text(mix.output_video)},
-        {"source_duration", in_hundredths(duration_of(mix.source_video))},
+        {"source_duration", in_hundredths(film.duration)},
         {"source_video", text(mix.source_video)},
         {"target_audio", text(mix.target_audio)},
         {"target_duration", in_hundredths(wav_duration_secs(mix.target_audio))},
@@ -85,14 +80,15 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
     if (mix.background_audio && !path_exists(*mix.background_audio))
         return coded_failure("ERR_FILE_NOT_FOUND", "Background audio not found: {}",
                              mix.background_audio->string());
-    TRY(demux_preflight(mix.source_video, stop));
+    const MediaInfo film = TRY(probe_media(mix.source_video));
+    TRY(demux_preflight(mix.source_video, film, stop));
     std::error_code error;
     fs::create_directories(mix.output_video.parent_path(), error);
     if (error)
         return failure("Failed to create output directory: {}", error.message());
 
     progress(0, "Starting mux");
-    auto duration = static_cast<double>(probe_duration_from_stderr(mix.source_video).value_or(0));
+    const double duration = film.duration.value_or(0);
     std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(mix.source_video), "-i",
                                           ffmpeg_file(mix.target_audio)};
     auto add = [&](const std::vector<std::string>& more) {
@@ -101,7 +97,7 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
     std::optional<double> end;
     std::string filter;
     if (mix.background_audio) {
-        end = mix_end(mix, duration);
+        end = mix_end(mix, film);
         filter = mix_filter(*end);
         add({"-i", ffmpeg_file(*mix.background_audio), "-filter_complex", filter, "-map", "0:V:0", "-map",
              "[aout]"});
@@ -123,7 +119,7 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
     if (!path_exists(staged.path()))
         return failure("Mux complete but output file not found");
     TRY(rename_into_place(staged.path(), mix.output_video));
-    write_merge_debug(mix, end, filter);
+    write_merge_debug(mix, film, end, filter);
     progress(100, "Mux complete");
     return {};
 }
