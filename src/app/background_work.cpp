@@ -11,6 +11,7 @@
 #include "models/native_lib_setup.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/step_marks.h"
+#include "removal/removal_tools.h"
 #include "voices/system_roles.h"
 
 void start_background_work(WindowShell& shell, const std::filesystem::path& program)
@@ -30,6 +31,7 @@ void start_background_work(WindowShell& shell, const std::filesystem::path& prog
         {"desktop-entry", [program](std::stop_token) { register_desktop_entry(program); }},
         {"recovery", [](std::stop_token) { recover_stale_projects(pipeline_runs()); }},
         {"download-recovery", [](std::stop_token) { recover_interrupted_downloads(); }},
+        {"tool-recovery", [](std::stop_token) { recover_interrupted_tools(); }},
     };
     set_sample_sync_status("pending");
     for (Work& work : all)

@@ -25,6 +25,8 @@ Job::Job(std::string_view kind, std::string key, std::stop_token outer)
     : m_stop_with_outer(std::move(outer), [stop = m_stop]() mutable { stop.request_stop(); })
 {
     jobs_at_work().with([&](auto& jobs) {
+        m_is_only_one = std::ranges::none_of(
+            jobs, [&](const Entry& each) { return each.kind == kind && each.key == key; });
         jobs.push_back({this, std::string(kind), std::move(key), m_stop});
     });
 }

@@ -23,9 +23,12 @@ public:
     Job(const Job&) = delete;
 
     std::stop_token stop() const { return m_stop.get_token(); }
+    // No other of its kind and key was at work when it began.
+    bool is_only_one() const { return m_is_only_one; }
 
 private:
     std::stop_source m_stop;
+    bool m_is_only_one = true;
     std::stop_callback<std::function<void()>> m_stop_with_outer;
 };
 

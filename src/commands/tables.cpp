@@ -17,6 +17,7 @@ std::vector<Command> all_commands()
              feedback_commands,
              subtitle_commands,
              download_commands,
+             removal_commands,
          })
         for (Command& row : table())
             all.push_back(std::move(row));

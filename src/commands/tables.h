@@ -18,5 +18,6 @@ std::vector<Command> record_commands();
 std::vector<Command> feedback_commands();
 std::vector<Command> subtitle_commands();
 std::vector<Command> download_commands();
+std::vector<Command> removal_commands();
 
 std::vector<Command> all_commands();

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "base/system.h"
+#include "removal/removal_models.h"
 #include "voices/tts_platform.h"
 
 namespace {
@@ -16,7 +17,7 @@ struct RemovalTool {
     std::string_view name;
     std::size_t (*release)(); // how many it dropped
 };
-const std::vector<RemovalTool> REMOVAL_TOOLS = {};
+const std::vector<RemovalTool> REMOVAL_TOOLS = {{"removal", release_cached_removal_models}};
 
 }
 

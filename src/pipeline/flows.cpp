@@ -52,7 +52,7 @@ const PauseRule EDITING_OF_REMIX{
 const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution started", .step_report = "Step", .steps = {
     {"audio_extract", 4, 3, ExtractingAudio, AudioExtracted, extract_audio_step,
         {"voice/original.wav"}},
-    {"subtitle_remove", 5, 25, RemovingSubtitles, SubtitlesRemoved, {},
+    {"subtitle_remove", 5, 25, RemovingSubtitles, SubtitlesRemoved, run_subtitle_remove_step,
         {"video/cleaned.mp4"}, {.setting = "enable_subtitle_remove", .result = "video/cleaned.mp4"}},
     {"vocals_separate", 6, 15, SeparatingVocals, VocalsSeparated, run_vocals_separate_step,
         {"voice/vocals.wav", "voice/background.wav"}},
@@ -75,7 +75,7 @@ const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution starte
 const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution started", .step_report = "VideoDub step", .steps = {
     {"audio_extract", 4, 3, ExtractingAudio, AudioExtracted, extract_audio_step,
         {"voice/original.wav"}},
-    {"subtitle_remove", 5, 25, RemovingSubtitles, SubtitlesRemoved, {},
+    {"subtitle_remove", 5, 25, RemovingSubtitles, SubtitlesRemoved, run_subtitle_remove_step,
         {"video/cleaned.mp4"}, {.setting = "enable_subtitle_remove", .result = "video/cleaned.mp4"}},
     {"vocals_separate", 6, 15, SeparatingVocals, VocalsSeparated, run_vocals_separate_step,
         {"voice/vocals.wav", "voice/background.wav"}},
@@ -97,7 +97,7 @@ const Flow SUBTITLES{.tag = "SubtitleBurn", .start_report = "VideoSubtitle pipel
                      .step_report = "SubtitleBurn step", .shows_steps = false, .steps = {
     {"audio_extract", 11, 3, ExtractingAudio, AudioExtracted, extract_audio_step,
         {"voice/original.wav"}},
-    {"subtitle_remove", 12, 30, RemovingSubtitles, SubtitlesRemoved, {},
+    {"subtitle_remove", 12, 30, RemovingSubtitles, SubtitlesRemoved, run_subtitle_remove_step,
         {"video/cleaned.mp4"}, {.setting = "enable_subtitle_remove"}},
     {"subtitle_recognition", 13, 25, RecognizingSubtitles, SubtitlesRecognized, recognize_subtitles_step,
         {"srt/original.srt"}},

@@ -6,7 +6,10 @@
 // The video's sound as voice/original.wav.
 Result<> extract_audio_step(const StepContext& context);
 
-// That sound as voice/vocals.wav and voice/background.wav.
+// The video without its burned-in subtitles: video/cleaned.mp4.
+Result<> run_subtitle_remove_step(const StepContext& context);
+
+// The sound as voice/vocals.wav and voice/background.wav.
 Result<> run_vocals_separate_step(const StepContext& context);
 
 // Stores where on the picture the subtitles go.

@@ -1,0 +1,182 @@
+#include "removal/inpainter.h"
+
+#include <algorithm>
+
+#include <opencv2/imgproc.hpp>
+
+#include "models/onnx_util.h"
+#include "removal/opencv.h"
+
+namespace {
+
+constexpr int THREADS = 4;
+constexpr int LEAST_MARGIN = 32;
+constexpr int LONGEST_SHAPE = 2;  // long side to short side
+constexpr double STILL_BELOW = 1; // grey levels on average
+
+cv::Rect with_margin(const cv::Rect& area)
+{
+    const int margin = std::max(LEAST_MARGIN, area.height);
+    return {area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
+}
+
+// The masked areas; those whose surroundings touch are one.
+std::vector<cv::Rect> masked_groups(const cv::Mat& mask)
+{
+    std::vector<std::vector<cv::Point>> outlines;
+    cv::findContours(mask, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+    std::vector<cv::Rect> groups;
+    for (const auto& outline : outlines) {
+        cv::Rect group = cv::boundingRect(outline);
+        for (std::size_t i = 0; i < groups.size();) {
+            if ((with_margin(groups[i]) & with_margin(group)).empty()) {
+                i++;
+                continue;
+            }
+            group |= groups[i];
+            groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(i));
+            i = 0; // the larger group may touch one that was passed
+        }
+        groups.push_back(group);
+    }
+    return groups;
+}
+
+// Moved and cut so that it lies in 0 to `end`.
+void keep_inside(int& start, int& length, int end)
+{
+    length = std::min(length, end);
+    start = std::clamp(start, 0, end - length);
+}
+
+// What the model sees of a group: enough around it, and not stretched too much.
+cv::Rect surroundings(const cv::Rect& group, cv::Size picture)
+{
+    cv::Rect area = with_margin(group) & cv::Rect({}, picture);
+    auto widen = [](int& start, int& length, int wanted) {
+        if (length >= wanted)
+            return;
+        start -= (wanted - length) / 2;
+        length = wanted;
+    };
+    widen(area.y, area.height, (area.width + LONGEST_SHAPE - 1) / LONGEST_SHAPE);
+    widen(area.x, area.width, (area.height + LONGEST_SHAPE - 1) / LONGEST_SHAPE);
+    keep_inside(area.x, area.width, picture.width);
+    keep_inside(area.y, area.height, picture.height);
+    return area;
+}
+
+// Painted before, and nothing around it has moved since.
+const PaintedArea* find_still(const PaintedAreas& remembered, const cv::Mat& picture, const cv::Mat& mask,
+                              const cv::Rect& group)
+{
+    for (const PaintedArea& area : remembered) {
+        if ((area.place & group) != group)
+            continue;
+        cv::Mat uncovered = mask(area.place) & ~area.mask;
+        if (cv::countNonZero(uncovered(group - area.place.tl())) > 0)
+            continue;
+        cv::Mat difference;
+        cv::absdiff(picture(area.place), area.before, difference);
+        const cv::Scalar mean = cv::mean(difference, ~area.mask);
+        if (std::max({mean[0], mean[1], mean[2]}) < STILL_BELOW)
+            return &area;
+    }
+    return nullptr;
+}
+
+std::vector<float> picture_values(const cv::Mat& crop, cv::Size size)
+{
+    cv::Mat scaled;
+    cv::resize(crop, scaled, size, 0, 0, cv::INTER_AREA);
+    cv::Mat planes[3];
+    cv::split(scaled, planes);
+    std::vector<float> values(scaled.total() * 3);
+    for (int channel = 0; channel < 3; channel++) {
+        cv::Mat plane(size, CV_32F, values.data() + scaled.total() * channel);
+        planes[2 - channel].convertTo(plane, CV_32F, 1.0 / 255); // red first
+    }
+    return values;
+}
+
+// A pixel counts as masked when the mask touches it at all.
+std::vector<float> mask_values(const cv::Mat& mask, cv::Size size)
+{
+    cv::Mat touched;
+    mask.convertTo(touched, CV_32F);
+    cv::resize(touched, touched, size, 0, 0, cv::INTER_AREA);
+    std::vector<float> values(touched.total());
+    std::transform(touched.begin<float>(), touched.end<float>(), values.begin(),
+                   [](float share) { return share > 0 ? 1.0f : 0.0f; });
+    return values;
+}
+
+}
+
+Result<std::shared_ptr<Inpainter>> Inpainter::load(const std::filesystem::path& model)
+{
+    auto session = TRY(create_cuda_session(model, THREADS, "Inpainter"));
+    const auto& inputs = session->inputs();
+    auto takes = [&](std::size_t input, std::int64_t channels) {
+        const Shape& shape = inputs[input].shape;
+        return shape.size() == 4 && shape[1] == channels && shape[2] > 0 && shape[3] > 0;
+    };
+    if (inputs.size() == 2 && !session->outputs().empty())
+        for (std::size_t picture : {0, 1})
+            if (takes(picture, 3) && takes(1 - picture, 1)) {
+                const Shape& shape = inputs[picture].shape;
+                cv::Size size(static_cast<int>(shape[3]), static_cast<int>(shape[2]));
+                return std::make_shared<Inpainter>(std::move(session), picture, size);
+            }
+    return failure(ErrorKind::UnusableModel, "{} paints over no pictures", model.string());
+}
+
+Result<cv::Mat> Inpainter::repaint(const cv::Mat& crop, const cv::Mat& mask, std::stop_token stop)
+{
+    const std::vector<float> picture = picture_values(crop, m_size), masked = mask_values(mask, m_size);
+    const auto& inputs = m_session->inputs();
+    std::unique_lock lock(m_lock);
+    std::vector<Tensor> outputs = TRY(m_session->run(
+        {{inputs[m_picture_input].name, Tensor::borrow<float>({1, 3, m_size.height, m_size.width}, picture)},
+         {inputs[1 - m_picture_input].name,
+          Tensor::borrow<float>({1, 1, m_size.height, m_size.width}, masked)}},
+        {}, std::move(stop)));
+    lock.unlock();
+    const Tensor& output = outputs[0];
+    if (output.type() != TensorType::Float32 || output.shape() != Shape{1, 3, m_size.height, m_size.width})
+        return failure("The inpainter answered the shape ({})", fmt::join(output.shape(), ", "));
+    cv::Mat planes[3];
+    for (int channel = 0; channel < 3; channel++) {
+        const float* values =
+            output.values<float>().data() + static_cast<std::ptrdiff_t>(m_size.area()) * channel;
+        cv::Mat(m_size, CV_32F, const_cast<float*>(values)).convertTo(planes[2 - channel], CV_8U);
+    }
+    cv::Mat painted;
+    cv::merge(planes, 3, painted);
+    cv::resize(painted, painted, crop.size(), 0, 0, cv::INTER_LINEAR);
+    return painted;
+}
+
+Result<> Inpainter::paint_over(cv::Mat& picture, const cv::Mat& mask, PaintedAreas* remembered,
+                               std::stop_token stop)
+{
+    return with_opencv([&]() -> Result<> {
+        PaintedAreas painted;
+        for (const cv::Rect& group : masked_groups(mask)) {
+            if (const PaintedArea* still =
+                    remembered ? find_still(*remembered, picture, mask, group) : nullptr) {
+                painted.push_back(*still);
+            } else {
+                const cv::Rect place = surroundings(group, picture.size());
+                // Of other groups nearby the model sees nothing either.
+                cv::Mat after = TRY(repaint(picture(place), mask(place), stop));
+                painted.push_back({place, picture(place).clone(), mask(place).clone(), after});
+            }
+        }
+        for (const PaintedArea& area : painted)
+            area.after.copyTo(picture(area.place), mask(area.place));
+        if (remembered)
+            *remembered = std::move(painted);
+        return {};
+    });
+}
