@@ -1,0 +1,201 @@
+// Subtitles burned into a film or picture, removed: in the editor area of the tools page, and as a page of its own that
+// can also cancel and do it again.
+
+const SUBTITLE_REMOVAL_EVENT = "subtitle-remove-progress";
+
+function removeSubtitles(project, threshold) {
+    const source = project.source_path ?? project.source_file;
+    return isPicturePath(source)
+        ? runRemoval(project.id, SUBTITLE_REMOVAL_EVENT, "subtitle_remove_image", { imagePath: source, threshold })
+        : runRemoval(project.id, SUBTITLE_REMOVAL_EVENT, "subtitle_remove_video", { videoPath: source, threshold });
+}
+
+function thresholdField({ label, least, value, hint }) {
+    return html`
+        <div class="form-group">
+            <label class="form-label" for="removalThreshold">${label}</label>
+            <div class="form-row">
+                <input type="range" id="removalThreshold" min="${least}" max="0.5" step="0.05" value="${value}">
+                <output for="removalThreshold">${Number(value).toFixed(2)}</output>
+            </div>
+            ${hint && html`<p class="form-help">${hint}</p>`}
+        </div>`;
+}
+
+// Calls `choose` with the number whenever the slider moves.
+function wireThreshold(root, choose, signal) {
+    root.addEventListener(
+        "input",
+        ({ target }) => {
+            if (target.id !== "removalThreshold") return;
+            root.querySelector("output[for=removalThreshold]").textContent = Number(target.value).toFixed(2);
+            choose(Number(target.value));
+        },
+        { signal },
+    );
+}
+
+// --- On the tools page ---
+
+function drawSubtitleRemover(area, project, signal) {
+    let threshold = 0.2;
+    let shown = project;
+
+    function draw() {
+        const isRunning = isRemovalRunning(project.id);
+        const hasResult = shown.status === 17 && shown.output_path;
+        fill(area, html`
+            <div class="removal-editor removal-editor--scrolls">
+                ${comparedFiles({
+                    source: shown.source_path ?? shown.source_file,
+                    result: hasResult && shown.output_path,
+                    sourceLabel: t("Original"),
+                })}
+                <section class="card">
+                    <h3 class="card__title">${t("Detection Settings")}</h3>
+                    ${thresholdField({
+                        label: t("Threshold"), least: 0.05, value: threshold,
+                        hint: t("Lower = more sensitive, detects more text. Higher = stricter detection."),
+                    })}
+                    <button type="button" class="btn btn-primary" data-action="${hasResult ? "open" : "start"}"
+                        ${isRunning ? "disabled" : ""}>
+                        ${isRunning ? t("Processing...") : hasResult ? t("Open Result") : t("Start Processing")}
+                    </button>
+                    ${removalProgressBar()}
+                </section>
+            </div>`);
+        area.querySelectorAll("video").forEach((video) => setupVideoPlayer(video));
+    }
+
+    async function showEnd() {
+        const fresh = await loadProject(project.id);
+        if (signal.aborted) return;
+        shown = fresh;
+        draw();
+        area.dispatchEvent(new CustomEvent("tool-project-changed", { bubbles: true }));
+    }
+
+    function watch() {
+        watchRemoval(
+            project.id,
+            (run) => {
+                if (isRemovalRunning(project.id)) {
+                    drawRemovalProgress(area, removalPercent(run), `${run.frame} / ${run.total || "?"}`);
+                } else showEnd().catch((error) => console.error("[SubtitleRemoval]", error));
+            },
+            signal,
+        );
+    }
+
+    async function start() {
+        const removal = removeSubtitles(shown, threshold);
+        draw();
+        watch();
+        area.dispatchEvent(new CustomEvent("tool-project-changed", { bubbles: true }));
+        try {
+            await removal;
+            toast(t("Processing complete"));
+        } catch (error) {
+            showError(displayError(error, t("Processing failed")), "processing", { error });
+        }
+    }
+
+    draw();
+    watch();
+    wireThreshold(area, (value) => (threshold = value), signal);
+    onActions(area, { start, open: () => router.navigate(`/tool-subtitle/${project.id}`) }, signal);
+}
+
+// --- As a page of its own ---
+
+const REMOVAL_STATES = { 17: "Completed", 19: "Cancelled", 20: "Failed", 31: "Processing..." };
+
+async function renderToolSubtitleEditor([projectId] = []) {
+    let project = await whileOpen(loadProject(projectId));
+    let threshold = 0.2;
+    const { root, signal } = showPage(
+        html`
+            <div class="tool-page">
+                <header class="work-bar">
+                    <button type="button" class="btn btn-ghost" data-action="back">${icon("chevronLeft", 16)}${t("Back")}</button>
+                    <h1 class="card__title">${t("Subtitle Removal")}</h1>
+                    <span class="work-bar__space"></span>
+                    ${quickSettingsButton()}
+                </header>
+                <div class="tool-page__content" data-part="content"></div>
+            </div>`,
+        { actions: { back: () => router.navigate("/subtitle-remove"), start, cancel, folder: openOutput } },
+    );
+    const content = root.querySelector("[data-part=content]");
+
+    function draw(state = REMOVAL_STATES[project.status] ?? "Pending") {
+        const isRunning = isRemovalRunning(projectId);
+        const source = project.source_path ?? project.source_file;
+        fill(content, html`
+            <div class="list-detail__header">
+                <h2 class="list-detail__name truncate">${fileNameOf(source)}</h2>
+                <span class="tag">${t(isRunning ? "Processing..." : state)}</span>
+            </div>
+            ${comparedFiles({ source, result: project.output_path, sourceLabel: t("Original") })}
+            ${thresholdField({ label: t("Detection Threshold"), least: 0.1, value: threshold })}
+            <div class="form-row">
+                <button type="button" class="btn btn-primary" data-action="start" ${isRunning ? "hidden" : ""}>
+                    ${t("Remove Subtitles")}
+                </button>
+                <button type="button" class="btn btn-danger" data-action="cancel" ${isRunning ? "" : "hidden"}>
+                    ${t("Cancel")}
+                </button>
+                ${project.output_path && html`
+                    <button type="button" class="btn btn-secondary" data-action="folder">${t("Open Output")}</button>`}
+            </div>
+            ${removalProgressBar()}`);
+        content.querySelectorAll("video").forEach((video) => setupVideoPlayer(video));
+    }
+
+    function watch() {
+        watchRemoval(
+            projectId,
+            (run) => {
+                const percent = removalPercent(run);
+                if (isRemovalRunning(projectId)) drawRemovalProgress(content, percent, `${percent}%`);
+                else showEnd().catch((error) => console.error("[SubtitleRemoval]", error));
+            },
+            signal,
+        );
+    }
+
+    async function showEnd(state) {
+        const fresh = await loadProject(projectId);
+        if (signal.aborted) return;
+        project = fresh;
+        draw(state);
+    }
+
+    async function start() {
+        const removal = removeSubtitles(project, threshold);
+        draw();
+        watch();
+        try {
+            await removal;
+            toast(t("Processing completed"));
+        } catch (error) {
+            if (errorText(error).includes("cancel")) {
+                toast(t("Processing cancelled"), "info");
+                await showEnd("Cancelled");
+            } else showError(displayError(error, t("Processing failed")), "processing", { level: "modal", error });
+        }
+    }
+
+    async function cancel() {
+        toast(t("Cancelling..."), "info");
+        await host.invoke("cancel_tool_operation", { key: projectId });
+    }
+
+    function openOutput() {
+        return host.invoke("open_directory", { path: folderOf(project.output_path) });
+    }
+
+    draw();
+    watch();
+    wireThreshold(root, (value) => (threshold = value), signal);
+}

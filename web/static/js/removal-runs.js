@@ -1,0 +1,90 @@
+// Removals of watermarks and subtitles that are under way. They go on when their page is left; whoever opens the project
+// again finds them here.
+
+const removalRuns = new Map(); // project id -> {frame, total, listeners}
+
+// Calls the command and answers its output path. `event` tells how far it is.
+async function runRemoval(projectId, event, command, args) {
+    const run = { frame: 0, total: 0, listeners: new Set() };
+    removalRuns.set(projectId, run);
+    const tell = () => run.listeners.forEach((listener) => listener(run));
+    const endListening = await host.listen(event, ({ payload }) => {
+        if (payload.project_id !== projectId) return;
+        Object.assign(run, { frame: payload.frame, total: payload.total });
+        tell();
+    });
+    try {
+        return await host.invoke(command, { ...args, projectId });
+    } finally {
+        endListening();
+        removalRuns.delete(projectId);
+        tell();
+    }
+}
+
+// Calls `draw(run)` now, at each step and at the end, when isRemovalRunning answers false.
+function watchRemoval(projectId, draw, signal) {
+    const run = removalRuns.get(projectId);
+    if (!run) return;
+    run.listeners.add(draw);
+    signal.addEventListener("abort", () => run.listeners.delete(draw));
+    draw(run);
+}
+
+function isRemovalRunning(projectId) {
+    return removalRuns.has(projectId);
+}
+
+function removalPercent({ frame, total }) {
+    return total > 0 ? Math.min(100, Math.round((frame * 100) / total)) : 0;
+}
+
+// The source beside the result, where there is one.
+function comparedFiles({ source, result, sourceLabel = t("Source") }) {
+    const box = (label, path, name) => html`
+        <figure class="compared-files__file" data-file="${name}">
+            <figcaption class="form-label">${label}</figcaption>
+            <div class="compared-files__media">${mediaElement(path, label)}</div>
+        </figure>`;
+    return html`
+        <div class="compared-files">
+            ${box(sourceLabel, source, "source")}${result && box(t("Result"), result, "result")}
+        </div>`;
+}
+
+// The address changes with time, since a new result may have the old one's name.
+function mediaElement(path, label) {
+    const url = `${host.fileUrl(path)}?t=${Date.now()}`;
+    if (isPicturePath(path)) return html`<img src="${url}" alt="${label}">`;
+    return html`<video src="${url}" preload="metadata" controls aria-label="${label}"></video>`;
+}
+
+function isPicturePath(path) {
+    return /\.(png|jpe?g|webp|bmp)$/i.test(path);
+}
+
+function fileNameOf(path) {
+    return path.slice(path.lastIndexOf("/") + 1);
+}
+
+function folderOf(path) {
+    return path.slice(0, path.lastIndexOf("/"));
+}
+
+function removalProgressBar() {
+    return html`
+        <div class="removal-progress" data-part="progress" hidden>
+            <div class="progress-bar" role="progressbar" aria-label="${t("Progress")}" aria-valuemin="0" aria-valuemax="100">
+                <div class="progress-bar__fill"></div>
+            </div>
+            <span data-part="progressText">0 / ?</span>
+        </div>`;
+}
+
+function drawRemovalProgress(root, percent, text) {
+    const area = root.querySelector("[data-part=progress]");
+    area.hidden = false;
+    area.firstElementChild.setAttribute("aria-valuenow", percent);
+    area.querySelector(".progress-bar__fill").style.width = `${percent}%`;
+    area.querySelector("[data-part=progressText]").textContent = text;
+}
