@@ -291,7 +291,8 @@ class WatermarkEditor {
         if (box.x2 - box.x1 <= LEAST_RECTANGLE || box.y2 - box.y1 <= LEAST_RECTANGLE) return;
         this.mask.remember();
         this.mask.regions.push({ ...box, kind: "template", confidence: 1, selected: true });
-        host.invoke("watermark_extract_template", { imagePath: this.source, ...box }).then(
+        const { x1, y1, x2, y2 } = box;
+        host.invoke("watermark_extract_template", { imagePath: this.source, x1, y1, x2, y2 }).then(
             () => toast(t("Watermark template extracted")),
             (error) => {
                 console.warn("[Watermark]", error);
