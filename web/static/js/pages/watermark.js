@@ -43,6 +43,7 @@ class WatermarkEditor {
             this.signal,
         );
         this.draw();
+        this.drawButtons();
         if (isRemovalRunning(this.project.id)) return this.showRemoval();
         return this.load();
     }
@@ -93,9 +94,9 @@ class WatermarkEditor {
             </div>`);
         this.part("brushSize").addEventListener("input", ({ target }) => (this.brushSize = Number(target.value)));
         this.listenToPointer(this.part("stage"));
-        const watcher = new ResizeObserver(() => this.layOut());
-        watcher.observe(this.part("view"));
-        this.signal.addEventListener("abort", () => watcher.disconnect());
+        this.sizes = new ResizeObserver(() => this.layOut());
+        this.sizes.observe(this.part("view"));
+        this.signal.addEventListener("abort", () => this.sizes.disconnect());
     }
 
     async load() {
@@ -176,7 +177,7 @@ class WatermarkEditor {
     drawButtons() {
         const remove = this.area.querySelector("[data-action=remove]");
         remove.disabled = this.isBusy || !this.mask || this.mask.isEmpty;
-        this.area.querySelector("[data-action=detect]").disabled = this.isBusy;
+        this.area.querySelector("[data-action=detect]").disabled = this.isBusy || !this.mask;
         this.area.querySelector("[data-action=undo]").disabled = !this.mask?.undoSteps.length;
     }
 
@@ -401,6 +402,7 @@ class WatermarkEditor {
         if (this.signal.aborted) return;
         this.area.dispatchEvent(new CustomEvent("tool-project-changed", { bubbles: true }));
         if (project?.status === 17 && project.output_path) {
+            this.sizes.disconnect();
             drawRemovedWatermark(this.area, project, this.signal);
             return;
         }
