@@ -1,11 +1,12 @@
 // Removals of watermarks and subtitles that are under way. They go on when their page is left; whoever opens the project
 // again finds them here.
 
-const removalRuns = new Map(); // project id -> {frame, total, listeners}
+const removalRuns = new Map(); // project id -> {frame, total, listeners, ended}
 
 // Calls the command and answers its output path. `event` tells how far it is.
 async function runRemoval(projectId, event, command, args) {
     const run = { frame: 0, total: 0, listeners: new Set() };
+    run.ended = new Promise((resolve) => (run.end = resolve));
     removalRuns.set(projectId, run);
     const tell = () => run.listeners.forEach((listener) => listener(run));
     const endListening = await host.listen(event, ({ payload }) => {
@@ -18,6 +19,7 @@ async function runRemoval(projectId, event, command, args) {
     } finally {
         endListening();
         removalRuns.delete(projectId);
+        run.end();
         tell();
     }
 }
@@ -33,6 +35,14 @@ function watchRemoval(projectId, draw, signal) {
 
 function isRemovalRunning(projectId) {
     return removalRuns.has(projectId);
+}
+
+// Ends once nothing works on the project any more.
+async function cancelRemoval(projectId) {
+    const run = removalRuns.get(projectId);
+    if (!run) return;
+    await host.invoke("cancel_tool_operation", { key: projectId });
+    await run.ended;
 }
 
 function removalPercent({ frame, total }) {
@@ -56,7 +66,7 @@ function comparedFiles({ source, result, sourceLabel = t("Source") }) {
 function mediaElement(path, label) {
     const url = `${host.fileUrl(path)}?t=${Date.now()}`;
     if (isPicturePath(path)) return html`<img src="${url}" alt="${label}">`;
-    return html`<video src="${url}" preload="metadata" controls aria-label="${label}"></video>`;
+    return html`<video src="${url}" preload="auto" controls aria-label="${label}"></video>`;
 }
 
 function isPicturePath(path) {

@@ -72,7 +72,7 @@ function drawSubtitleRemover(area, project, signal) {
         if (signal.aborted) return;
         shown = fresh;
         draw();
-        area.dispatchEvent(new CustomEvent("tool-project-changed", { bubbles: true }));
+        toolProjectChanged(area);
     }
 
     function watch() {
@@ -91,7 +91,7 @@ function drawSubtitleRemover(area, project, signal) {
         const removal = removeSubtitles(shown, threshold);
         draw();
         watch();
-        area.dispatchEvent(new CustomEvent("tool-project-changed", { bubbles: true }));
+        toolProjectChanged(area);
         try {
             await removal;
             toast(t("Processing complete"));
@@ -118,7 +118,7 @@ async function renderToolSubtitleEditor([projectId] = []) {
             <div class="tool-page">
                 <header class="work-bar">
                     <button type="button" class="btn btn-ghost" data-action="back">${icon("chevronLeft", 16)}${t("Back")}</button>
-                    <h1 class="card__title">${t("Subtitle Removal")}</h1>
+                    <h1 class="list-detail__name">${t("Subtitle Removal")}</h1>
                     <span class="work-bar__space"></span>
                     ${quickSettingsButton()}
                 </header>
@@ -188,7 +188,7 @@ async function renderToolSubtitleEditor([projectId] = []) {
 
     async function cancel() {
         toast(t("Cancelling..."), "info");
-        await host.invoke("cancel_tool_operation", { key: projectId });
+        await cancelRemoval(projectId);
     }
 
     function openOutput() {

@@ -10,9 +10,9 @@
 // By the last part of the address. `cancel` ends the work on a project that is to be deleted.
 const VT_TOOL_CONFIG = {
     download: { type: 103, editor: "drawDownloadEditor", cancel: cancelProjectDownload },
-    "image-watermark": { type: 100, editor: "drawWatermarkEditor" },
-    "video-watermark": { type: 101, editor: "drawWatermarkEditor" },
-    "subtitle-remove": { type: 102, editor: "drawSubtitleRemover" },
+    "image-watermark": { type: 100, editor: "drawWatermarkEditor", cancel: cancelRemoval },
+    "video-watermark": { type: 101, editor: "drawWatermarkEditor", cancel: cancelRemoval },
+    "subtitle-remove": { type: 102, editor: "drawSubtitleRemover", cancel: cancelRemoval },
 };
 
 const VT_REFRESH_ACTIVE_MS = 5000;

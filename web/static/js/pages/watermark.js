@@ -372,7 +372,7 @@ class WatermarkEditor {
     // Until it ends; then the result, or the mask as it was.
     showRemoval() {
         this.showWork(true);
-        this.area.dispatchEvent(new CustomEvent("tool-project-changed", { bubbles: true }));
+        toolProjectChanged(this.area);
         let guessed = 30; // a picture has no frames to count
         if (!this.isFilm) {
             drawRemovalProgress(this.area, guessed, "");
@@ -400,7 +400,7 @@ class WatermarkEditor {
     async showEnd() {
         const project = await loadProject(this.project.id).catch(() => null);
         if (this.signal.aborted) return;
-        this.area.dispatchEvent(new CustomEvent("tool-project-changed", { bubbles: true }));
+        toolProjectChanged(this.area);
         if (project?.status === 17 && project.output_path) {
             this.sizes.disconnect();
             drawRemovedWatermark(this.area, project, this.signal);
