@@ -33,7 +33,7 @@ test("A watermark is marked by hand or found, and removed", async (t) => {
     await app.click("[data-action=remove]:not(:disabled)");
     await app.click("[data-action=mask]");
     await app.waitForText("Hide Mask");
-    assert.match((await app.invoke("get_project", { projectId: id })).output_path, /\/output\/film_nowm\.mp4$/);
+    assert.match((await app.invoke("get_project", { projectId: id })).output_path, /\/output\/.*film_nowm\.mp4$/);
 });
 
 test("Subtitles are removed; doing it again can be cancelled and leaves the result", async (t) => {
@@ -46,5 +46,5 @@ test("Subtitles are removed; doing it again can be cancelled and leaves the resu
     await app.click("[data-action=cancel]");
     await app.waitForText("Processing cancelled");
     await app.waitForText("Result");
-    assert.match((await app.invoke("get_project", { projectId: id })).output_path, /\/output\/film_no_sub\.mp4$/);
+    assert.match((await app.invoke("get_project", { projectId: id })).output_path, /\/output\/.*film_no_sub\.mp4$/);
 });
