@@ -114,7 +114,7 @@ async function updateEditorSettings(editor, settings) {
     if (editor !== _editorState) return true;
     markChangedSettings();
     _refreshDiscardBtn();
-    toast(t("Settings saved"));
+    toast(t("Settings saved"), "success", 2000);
     return true;
 }
 

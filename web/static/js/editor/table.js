@@ -141,12 +141,6 @@ function refreshLine(place, row) {
     row.querySelectorAll("button").forEach((button, number) => (button.disabled = buttons[number].disabled));
 }
 
-function refreshLines() {
-    for (const [place, row] of _editorState.list?.drawnRows() ?? []) {
-        if (row.matches(".editor-row")) refreshLine(place, row);
-    }
-}
-
 // --- Search ---
 
 function searchTexts(query) {
