@@ -1,5 +1,6 @@
 #include "speakers/cue_speakers.h"
 
+#include "speakers/line_speakers.h"
 #include "speakers/speaker.h"
 
 Result<std::vector<std::string>> find_cue_speakers(const fs::path& project_folder,
@@ -11,7 +12,10 @@ Result<std::vector<std::string>> find_cue_speakers(const fs::path& project_folde
     if (!analysis)
         return speakers;
     const std::vector<CueOrigin> lines = find_cue_lines(project_folder, target, state);
+    // Words that the user put where the film has no line belong to whoever speaks there.
+    const std::vector<std::string> by_time = assign_temporal_speakers(target, analysis->turns);
     for (std::size_t i = 0; i < lines.size(); ++i)
-        speakers[i] = lines[i].speaker.value_or(analysis->speaker_of(lines[i].line));
+        speakers[i] =
+            lines[i].line > 0 ? lines[i].speaker.value_or(analysis->speaker_of(lines[i].line)) : by_time[i];
     return speakers;
 }

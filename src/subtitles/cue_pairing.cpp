@@ -154,8 +154,6 @@ std::vector<CueOrigin> find_cue_lines(const fs::path& project_folder, std::span<
         std::size_t place = pairs[i] ? *pairs[i] : best_line(source, target[i], source.size());
         if (place < source.size())
             lines[i] = origins[place];
-        else if (i > 0)
-            lines[i] = lines[i - 1];
     }
     return lines;
 }

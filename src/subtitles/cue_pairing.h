@@ -16,7 +16,6 @@
 std::vector<std::optional<std::size_t>> pair_cues(std::span<const SrtCue> source,
                                                   std::span<const SrtCue> target);
 
-// For each cue of the project's translation: whose speaker and emotion it has. A cue of no line goes with the
-// one before it; `line` is 0 where there is none.
+// For each cue of the project's translation: whose speaker and emotion it has. `line` is 0 for a cue of none.
 std::vector<CueOrigin> find_cue_lines(const std::filesystem::path& project_folder,
                                       std::span<const SrtCue> target, EditState state = EditState::Edited);
