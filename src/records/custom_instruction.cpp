@@ -5,7 +5,6 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "records/user_record.h"
-#include "settings/config.h"
 
 namespace {
 
@@ -21,12 +20,9 @@ constexpr PresetText OPTIONAL_TEXTS[] = {{"source_lang", &Preset::source_lang},
                                          {"style", &Preset::style},
                                          {"domain", &Preset::domain}};
 
-fs::path user_custom_instructions_dir()
-{
-    return current_user_dir() / "custom_instructions";
-}
+UserRecords<Preset> presets("custom_instructions");
 
-Result<fs::path> preset_file(const std::string& id)
+Result<> check_preset_id(const std::string& id)
 {
     if (id.empty())
         return failure("Preset ID cannot be empty");
@@ -34,30 +30,28 @@ Result<fs::path> preset_file(const std::string& id)
         log_warn(LOG, "[CustomInstruction] Invalid preset ID: {}", id);
         return coded_failure(FAILED, "Invalid preset ID");
     }
-    return user_custom_instructions_dir() / (id + ".json");
+    return {};
 }
 
 // Nothing when there is no such preset, or none that can be read.
 std::optional<Preset> load_preset(const std::string& id)
 {
-    Result<fs::path> file = preset_file(id);
-    if (!file || !path_exists(*file))
+    if (!check_preset_id(id))
         return {};
-    Result<Preset> preset = read_user_record<Preset>(*file);
+    Result<std::optional<Preset>> preset = presets.load(id);
     if (!preset) {
-        log_error(LOG, "[CustomInstruction] Preset {} is on disk but unreadable ({}): {}", id, file->string(),
-                  preset.error());
+        log_error(LOG, "[CustomInstruction] Preset {} is on disk but unreadable ({}): {}", id,
+                  presets.file_of(id).string(), preset.error());
         return {};
     }
     return *std::move(preset);
 }
 
-Result<> write_preset(const Preset& preset)
+Result<> save_preset(const Preset& preset)
 {
-    fs::path file = TRY(preset_file(preset.id));
-    if (Result<> written = write_user_file(file, pretty_json_text(JsonRecord(preset))); !written) {
-        log_error(LOG, "[CustomInstruction] Failed to write: {}", written.error());
-        return coded_failure(FAILED, "Failed to save preset: {}", written.error());
+    if (Result<> saved = presets.save(preset); !saved) {
+        log_error(LOG, "[CustomInstruction] Failed to write: {}", saved.error());
+        return coded_failure(FAILED, "Failed to save preset: {}", saved.error());
     }
     return {};
 }
@@ -98,32 +92,24 @@ Result<> from_json_strict(const Json& value, Preset& out)
 std::vector<Preset> list_custom_instructions(const std::optional<std::string>& source_lang,
                                              const std::optional<std::string>& target_lang)
 {
-    std::vector<Preset> presets;
     int unreadable = 0;
-    fs::path folder = user_custom_instructions_dir();
-    for (const fs::path& file : folder_entries(folder)) {
-        if (file.extension() != ".json")
-            continue;
-        Result<Preset> preset = read_user_record<Preset>(file);
-        if (!preset) {
-            ++unreadable;
-            log_error(
-                LOG,
-                "[CustomInstruction] Preset '{}' is on disk but unreadable ({}): {} — it is hidden from "
-                "this list, and the id is still retrievable from that file",
-                file.stem().string(), file.string(), preset.error());
-        } else if (suits(preset->source_lang, source_lang) && suits(preset->target_lang, target_lang)) {
-            presets.push_back(*std::move(preset));
-        }
-    }
-    if (presets.empty() && unreadable > 0)
+    std::vector<Preset> listed = presets.list([&](const fs::path& file, const ErrorText& reason) {
+        ++unreadable;
+        log_error(LOG,
+                  "[CustomInstruction] Preset '{}' is on disk but unreadable ({}): {} — it is hidden from "
+                  "this list, and the id is still retrievable from that file",
+                  file.stem().string(), file.string(), reason);
+    });
+    std::erase_if(listed, [&](const Preset& preset) {
+        return !suits(preset.source_lang, source_lang) || !suits(preset.target_lang, target_lang);
+    });
+    if (listed.empty() && unreadable > 0)
         log_error(
             LOG,
             "[CustomInstruction] The preset list is empty because {} file(s) under {} could not be read "
             "— an empty library and a damaged one are different facts",
-            unreadable, folder.string());
-    sort_by_change(presets);
-    return presets;
+            unreadable, presets.folder().string());
+    return listed;
 }
 
 Result<Preset> create_custom_instruction(const Json& data)
@@ -139,19 +125,18 @@ Result<Preset> create_custom_instruction(const Json& data)
         take_text(data, key, preset.*text);
     preset.id = random_uuid();
     preset.created_at = preset.updated_at = utc_timestamp_now();
-    std::error_code error;
-    fs::create_directories(user_custom_instructions_dir(), error);
-    if (error) {
+    if (std::error_code error = presets.create_folder_for(preset.id)) {
         log_error(LOG, "[CustomInstruction] Failed to create directory: {}", error.message());
         return coded_failure(FAILED, "Failed to save preset");
     }
-    TRY(write_preset(preset));
+    TRY(save_preset(preset));
     log_info(LOG, "[CustomInstruction] Created: {} ({})", preset.name, preset.id);
     return preset;
 }
 
 Result<Preset> update_custom_instruction(const std::string& id, const Json& data)
 {
+    auto held = presets.lock();
     std::optional<Preset> preset = load_preset(id);
     if (!preset)
         return coded_failure(FAILED, "Preset not found");
@@ -161,16 +146,16 @@ Result<Preset> update_custom_instruction(const std::string& id, const Json& data
     for (auto [key, text] : OPTIONAL_TEXTS)
         take_text(data, key, (*preset).*text);
     preset->updated_at = utc_timestamp_now();
-    TRY(write_preset(*preset));
+    TRY(save_preset(*preset));
     log_info(LOG, "[CustomInstruction] Updated: {} ({})", preset->name, id);
     return *std::move(preset);
 }
 
 Result<> delete_custom_instruction(const std::string& id)
 {
-    fs::path file = TRY(preset_file(id));
+    TRY(check_preset_id(id));
     std::error_code error;
-    bool was_there = fs::remove(file, error);
+    bool was_there = presets.remove(id, error);
     if (error) {
         log_error(LOG, "[CustomInstruction] Failed to delete: {}", error.message());
         return coded_failure(FAILED, "Failed to delete preset");

@@ -10,19 +10,15 @@
 #include "projects/project.h"
 #include "records/glossary_csv.h"
 #include "records/user_record.h"
-#include "settings/config.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::glossary";
 constexpr const char* FAILED = "ERR_GLOSSARY_FAILED";
 
-fs::path user_glossaries_dir()
-{
-    return current_user_dir() / "glossaries";
-}
+UserRecords<Glossary> glossaries("glossaries", "glossary.json");
 
-Result<fs::path> glossary_folder(const std::string& id)
+Result<> check_glossary_id(const std::string& id)
 {
     if (id.empty()) {
         log_warn(LOG, "[Glossary] Refusing an empty glossary ID");
@@ -32,33 +28,27 @@ Result<fs::path> glossary_folder(const std::string& id)
         log_warn(LOG, "[Glossary] Invalid glossary ID: {}", id);
         return coded_failure(FAILED, "Invalid glossary ID");
     }
-    return user_glossaries_dir() / id;
+    return {};
 }
 
-Result<fs::path> glossary_file(const std::string& id)
-{
-    return TRY(glossary_folder(id))
-    / "glossary.json";
-}
-
+// Nothing when there is no such glossary, or none that can be read.
 std::optional<Glossary> load_glossary(const std::string& id)
 {
-    Result<fs::path> file = glossary_file(id);
-    if (!file || !path_exists(*file))
+    if (!check_glossary_id(id))
         return {};
-    Result<Glossary> glossary = read_user_record<Glossary>(*file);
+    Result<std::optional<Glossary>> glossary = glossaries.load(id);
     if (!glossary) {
-        log_error(LOG, "[Glossary] Glossary {} is on disk but unusable ({}): {}", id, file->string(),
-                  glossary.error());
+        log_error(LOG, "[Glossary] Glossary {} is on disk but unusable ({}): {}", id,
+                  glossaries.file_of(id).string(), glossary.error());
         return {};
     }
     return *std::move(glossary);
 }
 
-Result<> write_glossary(const fs::path& file, const Glossary& glossary)
+Result<> save_glossary(const Glossary& glossary)
 {
-    if (Result<> written = write_user_file(file, pretty_json_text(JsonRecord(glossary))); !written)
-        return failure("Failed to write: {}", written.error());
+    if (Result<> saved = glossaries.save(glossary); !saved)
+        return failure("Failed to write: {}", saved.error());
     return {};
 }
 
@@ -66,12 +56,9 @@ Result<Glossary> save_new_glossary(Glossary glossary)
 {
     glossary.id = random_uuid();
     glossary.created_at = glossary.updated_at = utc_timestamp_now();
-    fs::path folder = user_glossaries_dir() / glossary.id;
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (error)
+    if (std::error_code error = glossaries.create_folder_for(glossary.id))
         return failure("Failed to create directory: {}", system_error(error));
-    TRY(write_glossary(folder / "glossary.json", glossary));
+    TRY(save_glossary(glossary));
     log_info(LOG, "[Glossary] Created: {} ({})", glossary.name, glossary.id);
     return glossary;
 }
@@ -177,20 +164,14 @@ Result<> from_json_strict(const Json& value, Glossary& out)
 std::vector<Glossary> list_glossaries(const std::optional<std::string>& source_lang,
                                       const std::optional<std::string>& target_lang)
 {
-    std::vector<Glossary> glossaries;
-    for (const fs::path& folder : folder_entries(user_glossaries_dir())) {
-        fs::path file = folder / "glossary.json";
-        if (!path_exists(file))
-            continue;
-        Result<Glossary> glossary = read_user_record<Glossary>(file);
-        if (!glossary)
-            log_warn(LOG, "[Glossary] Failed to load {}: {}", file.string(), glossary.error());
-        else if (glossary->source_lang == source_lang.value_or(glossary->source_lang) &&
-                 glossary->target_lang == target_lang.value_or(glossary->target_lang))
-            glossaries.push_back(*std::move(glossary));
-    }
-    sort_by_change(glossaries);
-    return glossaries;
+    std::vector<Glossary> listed = glossaries.list([](const fs::path& file, const ErrorText& reason) {
+        log_warn(LOG, "[Glossary] Failed to load {}: {}", file.string(), reason);
+    });
+    std::erase_if(listed, [&](const Glossary& glossary) {
+        return glossary.source_lang != source_lang.value_or(glossary.source_lang) ||
+               glossary.target_lang != target_lang.value_or(glossary.target_lang);
+    });
+    return listed;
 }
 
 Result<Glossary> create_glossary(const Json& data)
@@ -210,6 +191,7 @@ Result<Glossary> create_glossary(const Json& data)
 
 Result<Glossary> update_glossary(const std::string& id, const Json& data)
 {
+    auto held = glossaries.lock();
     std::optional<Glossary> glossary = load_glossary(id);
     if (!glossary)
         return coded_failure(FAILED, "Glossary not found");
@@ -219,23 +201,22 @@ Result<Glossary> update_glossary(const std::string& id, const Json& data)
     take_text(data, "target_lang", glossary->target_lang);
     TRY(take_entries(data, glossary->entries));
     glossary->updated_at = utc_timestamp_now();
-    fs::path file = TRY(glossary_file(id));
-    TRY(write_glossary(file, *glossary));
+    TRY(save_glossary(*glossary));
     log_info(LOG, "[Glossary] Updated: {} ({})", glossary->name, id);
     return *std::move(glossary);
 }
 
 Result<> delete_glossary(const std::string& id)
 {
-    fs::path folder = TRY(glossary_folder(id));
+    TRY(check_glossary_id(id));
     std::error_code error;
-    if (!path_exists(folder))
-        return coded_failure(FAILED, "Glossary not found");
-    fs::remove_all(folder, error);
+    bool was_there = glossaries.remove(id, error);
     if (error) {
         log_error(LOG, "[Glossary] Failed to delete: {}", error.message());
         return coded_failure(FAILED, "Failed to delete glossary");
     }
+    if (!was_there)
+        return coded_failure(FAILED, "Glossary not found");
     log_info(LOG, "[Glossary] Deleted: {}", id);
     return {};
 }
@@ -257,8 +238,8 @@ Result<Glossary> import_glossary_csv(const std::string& file, const std::string&
 
 Result<> export_glossary_csv(const std::string& id, const std::string& file)
 {
-    fs::path stored = TRY(glossary_file(id));
-    Result<Glossary> glossary = read_user_record<Glossary>(stored);
+    TRY(check_glossary_id(id));
+    Result<Glossary> glossary = read_user_record<Glossary>(glossaries.file_of(id));
     if (!glossary)
         return coded_failure(FAILED, "Glossary {}: {}", id, glossary.error());
     if (Result<> written = write_user_file(file, glossary_csv_text(glossary->entries)); !written)

@@ -1,5 +1,7 @@
 #include "records/glossary.h"
 
+#include <thread>
+
 #include <doctest/doctest.h>
 
 #include "base/files.h"
@@ -82,6 +84,21 @@ TEST_CASE("A glossary from its creation to its end")
     CHECK(fs::exists(folder / made.id));
     CHECK(delete_glossary(made.id));
     CHECK(delete_glossary(made.id).error() == "[ERR_GLOSSARY_FAILED] Glossary not found");
+}
+
+TEST_CASE("Two changes of a glossary at once both count")
+{
+    EmptyStore store;
+    const std::string id = create_glossary(german()).value().id;
+    for (int round = 0; round < 20; ++round) {
+        const std::string text = std::to_string(round);
+        std::jthread other([&] { (void)update_glossary(id, {{"name", text}}); });
+        CHECK(update_glossary(id, {{"source_lang", text}}));
+        other.join();
+        Glossary stored = list_glossaries({}, {}).at(0);
+        CHECK(stored.name == text);
+        CHECK(stored.source_lang == text);
+    }
 }
 
 TEST_CASE("What an export writes, an import reads back")
