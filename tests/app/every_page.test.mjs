@@ -21,9 +21,6 @@ async function openWithContent(t) {
     mkdirSync(`${folder}/srt`, { recursive: true });
     for (const name of ["original", "target"])
         writeFileSync(`${folder}/srt/${name}.srt`, "1\n00:00:00,000 --> 00:00:01,000\nA house\n\n2\n00:00:01,000 --> 00:00:02,000\nA tree\n");
-    for (const type of [100, 101, 102]) {
-        await app.invoke("create_project", { data: { name: "Logo", project_type: type, source_file: film } });
-    }
     const video = await app.invoke("create_project", { data: { name: "Sea", project_type: 103, video_url: "https://a.org/b" } });
     const facts = { video_title: "A day at the sea", video_duration: 245, video_platform: "youtube", status: 20 };
     await app.invoke("update_project_fields", { projectId: video.id, fields: facts });

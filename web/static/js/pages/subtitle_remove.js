@@ -52,7 +52,7 @@ function drawSubtitleRemover(area, project, signal) {
                     sourceLabel: t("Original"),
                 })}
                 <section class="card">
-                    <h2 class="card__title">${t("Detection Settings")}</h2>
+                    <h3 class="card__title">${t("Detection Settings")}</h3>
                     ${thresholdField({
                         label: t("Threshold"), least: 0.05, value: threshold,
                         hint: t("Lower = more sensitive, detects more text. Higher = stricter detection."),

@@ -78,7 +78,7 @@ class WatermarkEditor {
                     </span>
                     <button type="button" class="btn btn-primary" data-action="remove" disabled>${t("Remove Watermark")}</button>
                 </div>
-                <div class="removal-editor__view" data-part="view" role="group" tabindex="0" aria-label="${t("Source")}">
+                <div class="removal-editor__view" data-part="view" tabindex="0" aria-label="${t("Source")}">
                     <div class="removal-editor__stage" data-part="stage">
                         <img data-part="picture" crossorigin="anonymous" alt="" draggable="false">
                         <div class="removal-editor__marks" data-part="marks"><canvas data-part="strokes"></canvas><div data-part="fills"></div></div>
@@ -187,7 +187,7 @@ class WatermarkEditor {
         const list = this.part("regions");
         list.hidden = regions.length === 0;
         fill(list, html`
-            <h2 class="form-label">${t("Detected Regions")} <span class="tag">${chosen}/${regions.length}</span></h2>
+            <h3 class="form-label">${t("Detected Regions")} <span class="tag">${chosen}/${regions.length}</span></h3>
             <p class="form-help">${t("Uncheck regions that are not the watermark")}</p>
             <ul>${regions.map((region, index) => html`
                 <li>
