@@ -12,7 +12,7 @@ async function openWithFilm(t) {
     run("/usr/bin/python3", `${SOURCE}/tests/removal/make_removal_models.py`, `${home}/lumastra/models`,
         `${SOURCE}/third_party/ocr-models/assets/ch_PP-OCRv4_det_infer.onnx`);
     run("ffmpeg", "-v", "error", "-f", "lavfi", "-i",
-        "color=0x204060:s=1280x720:r=25:d=4,drawtext=text='The train leaves at seven':fontsize=44:fontcolor=yellow:x=400:y=630",
+        "color=0x204060:s=1280x720:r=10:d=4,drawtext=text='The train leaves at seven':fontsize=44:fontcolor=yellow:x=400:y=630",
         film);
     const app = await openLumastra(t, { home });
     await app.invoke("set_config_batch", { updates: { enable_subtitle_remove: true } });
