@@ -1,3 +1,4 @@
+#include "commands/answers.h"
 #include "commands/tables.h"
 #include "editor/clips.h"
 #include "editor/edit_copy.h"
@@ -18,6 +19,22 @@ Result<JsonRecord> import_srt(const CallContext& call, const std::string& projec
         return JsonRecord{{"cancelled", true}};
     TRY(import_subtitles(project_id, chosen.front()));
     return JsonRecord{{"cancelled", false}, {"imported", true}};
+}
+
+Result<JsonRecord> apply_srt(const std::string& project_id)
+{
+    int clips = TRY(apply_edit_srt(project_id));
+    return JsonRecord{{"success", true}, {"clips_removed", clips}};
+}
+
+Result<JsonRecord> has_edits(const std::string& project_id)
+{
+    EditFlags flags = TRY(read_edit_flags(project_id));
+    return JsonRecord{{"has_settings_edit", flags.settings},
+                      {"has_srt_edit", flags.srt},
+                      {"has_source_edit", flags.source},
+                      {"has_speaker_edit", flags.speakers},
+                      {"has_emotion_edit", flags.emotions}};
 }
 
 // The page may load the clip.
@@ -51,10 +68,10 @@ std::vector<Command> editor_commands()
         command("editor_get_changed_keys", Runs::InOrder, {"projectId"}, get_changed_keys),
         command("editor_update_settings", Runs::InOrder, {"projectId", "settings"}, update_edited_settings),
         command("editor_set_font", Runs::InOrder, {"projectId", "fontFamily"}, set_edited_font),
-        command("editor_apply_settings", Runs::InOrder, {"projectId"}, apply_edit_settings),
-        command("editor_apply_srt", Runs::InOrder, {"projectId"}, apply_edit_srt),
+        command("editor_apply_settings", Runs::InOrder, {"projectId"}, succeeds(apply_edit_settings)),
+        command("editor_apply_srt", Runs::InOrder, {"projectId"}, apply_srt),
         command("editor_discard_edits", Runs::InOrder, {"projectId"}, discard_edits),
-        command("editor_has_edits", Runs::InOrder, {"projectId"}, read_edit_flags),
+        command("editor_has_edits", Runs::InOrder, {"projectId"}, has_edits),
         command("editor_load_emotions", Runs::InOrder, {"projectId"}, load_emotions),
         command("editor_save_emotions", Runs::InOrder, {"projectId", "emotions"}, save_emotions),
         command("editor_get_clips_metadata", Runs::InOrder, {"projectId"}, get_clips_metadata),

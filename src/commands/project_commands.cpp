@@ -17,6 +17,26 @@ PageAccess access_for(const CallContext& call)
             [&](const fs::path& folder, bool recursive) { call.shell.allow_directory(folder, recursive); }};
 }
 
+Json answer_status(const std::string& id)
+{
+    std::optional<Json> record = load_project_record(id);
+    if (!record)
+        return nullptr;
+    auto status = static_cast<std::int32_t>(member_or<std::int64_t>(*record, "status", 0));
+    auto complete_step = static_cast<std::int32_t>(member_or<std::int64_t>(*record, "complete_step", 0));
+    return {{"id", id},
+            {"status", status},
+            {"complete_step", complete_step},
+            {"status_desc", project_status_text(status)}};
+}
+
+std::optional<JsonRecord> answer_video_path(const CallContext& call, const std::string& id,
+                                            const std::string& video)
+{
+    std::optional<fs::path> file = find_project_video(id, video, access_for(call));
+    return file ? std::optional(JsonRecord{{"path", file->string()}}) : std::nullopt;
+}
+
 void extract_thumbnail_later(const Json& record)
 {
     if (project_type_of(record) == ProjectType::VideoDownload) // nothing to see yet
@@ -72,16 +92,13 @@ std::vector<Command> project_commands()
     return {
         command("list_projects", Runs::Inline, {"projectType"},
                 [](const CallContext& call, std::optional<std::int32_t> type) {
-                    return list_projects(type, access_for(call));
+                    return JsonRecord{{"projects", list_projects(type, access_for(call))}};
                 }),
         command(
             "get_project", Runs::Inline, {"projectId"},
             [](const CallContext& call, const std::string& id) { return get_project(id, access_for(call)); }),
-        command("get_project_status", Runs::Inline, {"projectId"}, get_project_status),
-        command("get_project_video_path", Runs::Inline, {"projectId", "videoType"},
-                [](const CallContext& call, const std::string& id, const std::string& video) {
-                    return get_project_video_path(id, video, access_for(call));
-                }),
+        command("get_project_status", Runs::Inline, {"projectId"}, answer_status),
+        command("get_project_video_path", Runs::Inline, {"projectId", "videoType"}, answer_video_path),
         command("update_project_status", Runs::Inline, {"projectId", "status"}, set_project_status),
         command("update_project_fields", Runs::Inline, {"projectId", "fields"}, update_project_fields),
         command("delete_project", Runs::Inline, {"projectId"}, delete_project),

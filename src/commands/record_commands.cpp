@@ -1,3 +1,4 @@
+#include "commands/answers.h"
 #include "commands/tables.h"
 #include "records/custom_instruction.h"
 #include "records/custom_voice.h"
@@ -7,18 +8,6 @@
 #include "voices/system_roles.h"
 
 namespace {
-
-const JsonRecord SUCCESS{{"success", true}};
-
-// For functions that have nothing to answer.
-template <class... Parameters>
-auto succeeds(Result<> (*function)(Parameters...))
-{
-    return [function](std::remove_cvref_t<Parameters>... values) -> Result<JsonRecord> {
-        TRY(function(values...));
-        return SUCCESS;
-    };
-}
 
 // What the pages hear of a voice that was changed.
 template <class... Parameters>

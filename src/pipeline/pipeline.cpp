@@ -45,8 +45,7 @@ Result<> commit_edits_for_retry(const std::string& project_id, ProjectType type,
     TRY(apply_edit_settings(project_id));
     if (type == ProjectType::VideoSubtitle || step_key == "tts_synthesis") {
         TRY(apply_edit_srt(project_id));
-    } else if (auto flags = read_edit_flags(project_id);
-               flags && member_or(Json(*flags), "has_srt_edit", false)) {
+    } else if (auto flags = read_edit_flags(project_id); flags && flags->srt) {
         log_warn(LOG,
                  "[Pipeline] retry: pending subtitle edits exist but step '{}' does not re-run TTS/burn; "
                  "leaving them uncommitted",

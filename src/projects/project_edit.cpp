@@ -89,13 +89,13 @@ Result<EditedProject> open_edited_project(const std::string& id)
     return EditedProject{std::move(lock), std::move(project->folder)};
 }
 
-Result<JsonRecord> apply_edit_settings(const std::string& id)
+Result<> apply_edit_settings(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
     fs::path file = project.folder / "project_edit.json";
     std::error_code error;
     if (!path_exists(file))
-        return JsonRecord{{"success", true}};
+        return {};
 
     Result<Json> edited = read_record_file(file);
     Result<fs::path> saved = edited ? change_record(id, [&](Json& record) { take_over(record, *edited); })
@@ -107,10 +107,10 @@ Result<JsonRecord> apply_edit_settings(const std::string& id)
     fs::remove(file, error);
     log_info(LOG, "[Editor] Applied settings for project {} ({} journaled paths)", id,
              edited_fields_of(*edited).size());
-    return JsonRecord{{"success", true}};
+    return {};
 }
 
-Result<JsonRecord> apply_edit_srt(const std::string& id)
+Result<int> apply_edit_srt(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path& folder = project.folder;
@@ -136,19 +136,19 @@ Result<JsonRecord> apply_edit_srt(const std::string& id)
     }
     if (!changes.empty())
         log_info(LOG, "[Editor] Applied subtitles for project {} ({} files)", id, changes.size());
-    return JsonRecord{{"success", true}, {"clips_removed", clips}};
+    return clips;
 }
 
-Result<JsonRecord> read_edit_flags(const std::string& id)
+Result<EditFlags> read_edit_flags(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path& folder = project.folder;
     std::vector<fs::path> in_place = files_edited_in_place(folder);
-    return JsonRecord{{"has_settings_edit", has_settings_edit(folder)},
-                      {"has_srt_edit", has_srt_edit(folder)},
-                      {"has_source_edit", differs_from_snapshot(in_place[0])},
-                      {"has_speaker_edit", json_differs_from_snapshot(in_place[1])},
-                      {"has_emotion_edit", json_differs_from_snapshot(in_place[2])}};
+    return EditFlags{.settings = has_settings_edit(folder),
+                     .srt = has_srt_edit(folder),
+                     .source = differs_from_snapshot(in_place[0]),
+                     .speakers = json_differs_from_snapshot(in_place[1]),
+                     .emotions = json_differs_from_snapshot(in_place[2])};
 }
 
 std::vector<std::string> edited_fields_of(const Json& record)

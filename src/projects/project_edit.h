@@ -17,11 +17,18 @@
 namespace fs = std::filesystem;
 
 // Takes the changed settings over into project.json and removes the copy. Nothing pending is a success too.
-Result<JsonRecord> apply_edit_settings(const std::string& id);
-// Makes the edited subtitles the project's own and forgets the snapshots and cached clips.
-Result<JsonRecord> apply_edit_srt(const std::string& id);
-// has_settings_edit, has_srt_edit, has_source_edit, has_speaker_edit, has_emotion_edit.
-Result<JsonRecord> read_edit_flags(const std::string& id);
+Result<> apply_edit_settings(const std::string& id);
+// Makes the edited subtitles the project's own and forgets the snapshots and cached clips; how many clips
+// there were.
+Result<int> apply_edit_srt(const std::string& id);
+
+// What was changed and not yet committed.
+struct EditFlags {
+    bool settings = false, srt = false, source = false, speakers = false, emotions = false;
+
+    bool operator==(const EditFlags&) const = default;
+};
+Result<EditFlags> read_edit_flags(const std::string& id);
 
 // A project whose files nobody else changes while this lives. A change that was interrupted is finished
 // first. Whoever changes project.json itself calls change_project() without holding one.

@@ -58,7 +58,7 @@ Json list_projects(std::optional<std::int32_t> type, const PageAccess& access)
         for (ProjectType each : PROJECT_TYPES)
             add_projects(projects, each, access);
     log_debug(LOG, "[Project] Total {} projects", projects.size());
-    return {{"projects", std::move(projects)}};
+    return projects;
 }
 
 Json get_project(const std::string& id, const PageAccess& access)
@@ -85,30 +85,18 @@ Json get_project(const std::string& id, const PageAccess& access)
     return *record;
 }
 
-Json get_project_status(const std::string& id)
-{
-    std::optional<Json> record = load_project_record(id);
-    if (!record)
-        return nullptr;
-    auto status = static_cast<std::int32_t>(member_or<std::int64_t>(*record, "status", 0));
-    auto complete_step = static_cast<std::int32_t>(member_or<std::int64_t>(*record, "complete_step", 0));
-    return {{"id", id},
-            {"status", status},
-            {"complete_step", complete_step},
-            {"status_desc", project_status_text(status)}};
-}
-
-Json get_project_video_path(const std::string& id, const std::string& video, const PageAccess& access)
+std::optional<fs::path> find_project_video(const std::string& id, const std::string& video,
+                                           const PageAccess& access)
 {
     std::optional<Json> record = load_project_record(id);
     std::optional<fs::path> folder = project_dir_by_id(id);
     if (!record || !folder)
-        return nullptr;
+        return {};
     std::optional<fs::path> file =
         video == "original" ? find_source_file(*record, *folder) : rendered_video(*record, *folder);
     if (!file)
-        return nullptr;
+        return {};
     access.allow_file(*file);
     access.allow_directory(file->parent_path(), true);
-    return {{"path", file->string()}};
+    return file;
 }

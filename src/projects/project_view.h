@@ -15,11 +15,11 @@ struct PageAccess {
     std::function<void(const std::filesystem::path& folder, bool recursive)> allow_directory;
 };
 
-// {"projects": [...]}; without a type those of all types, one type after the other.
+// The records; without a type those of all types, one type after the other.
 Json list_projects(std::optional<std::int32_t> type, const PageAccess& access);
 
-// These answer null when no project has the id.
+// The record; null when no project has the id.
 Json get_project(const std::string& id, const PageAccess& access);
-Json get_project_status(const std::string& id);
-// "original" is the source, anything else the rendered video; null also when there is none.
-Json get_project_video_path(const std::string& id, const std::string& video, const PageAccess& access);
+// "original" is the source, anything else the rendered video.
+std::optional<std::filesystem::path> find_project_video(const std::string& id, const std::string& video,
+                                                        const PageAccess& access);

@@ -72,9 +72,7 @@ TEST_CASE_FIXTURE(SpokenFilm,
     CHECK_FALSE(fs::exists(folder / "voice/clips/clip_0004.wav"));
     CHECK(read("srt/target.srt") == srt("0-2 Hola|2-4 Estás|4-6 ahí?|6-8 Sí"));
 
-    Json flags(*read_edit_flags(id));
-    for (const char* flag : {"has_srt_edit", "has_source_edit", "has_speaker_edit", "has_emotion_edit"})
-        CHECK(flags[flag] == true);
+    CHECK(*read_edit_flags(id) == EditFlags{.srt = true, .source = true, .speakers = true, .emotions = true});
     CHECK(discard_edits(id)->at("discarded_source") == true);
     CHECK(lines() == before);
     CHECK(load("target").size() == 4);
@@ -84,7 +82,7 @@ TEST_CASE_FIXTURE(SpokenFilm,
     merge_second_and_third();
     REQUIRE(apply_edit_srt(id));
     CHECK(read("srt/target.srt") == srt("0-2 Hola|2-6 Estás ahí?|6-8 Sí"));
-    CHECK(json_text(*read_edit_flags(id)).find("true") == std::string::npos);
+    CHECK(*read_edit_flags(id) == EditFlags{});
     CHECK(discard_edits(id)->at("discarded_speakers") == false);
     CHECK(lines() == "Hello/A/happy|Are you there?/B/-|Yes/A/sad");
 }

@@ -29,7 +29,7 @@ TEST_CASE_FIXTURE(EmptyStore, "Committing takes over what was edited, and nothin
           {"tts_model", "quality"},
           {"_edited_fields", {"subtitle_style.font_size", "name.part", "gone"}}});
     run_goes_on();
-    CHECK(read_edit_flags(id)->at("has_settings_edit") == true);
+    CHECK(read_edit_flags(id)->settings);
     Json record = commit();
     CHECK(record["subtitle_style"] == Json{{"font_size", "large"}});
     CHECK_FALSE(record.contains("tts_model"));
@@ -68,12 +68,10 @@ TEST_CASE_FIXTURE(EmptyStore, "Committing edited subtitles")
                               {"voice/clips/clip_3.WAV", ""},
                               {"voice/clips/clips_metadata.json", ""}})
         REQUIRE(write_file(folder / file, text));
-    CHECK(json_text(*read_edit_flags(id)) ==
-          R"({"has_settings_edit":false,"has_srt_edit":true,"has_source_edit":true,"has_speaker_edit":true,)"
-          R"("has_emotion_edit":false})");
-    CHECK(apply_edit_srt(id)->at("clips_removed") == 1);
+    CHECK(*read_edit_flags(id) == EditFlags{.srt = true, .source = true, .speakers = true});
+    CHECK(*apply_edit_srt(id) == 1);
     CHECK(*read_file(folder / "srt/target.srt") == "new");
-    CHECK(read_edit_flags(id)->at("has_source_edit") == false);
+    CHECK_FALSE(read_edit_flags(id)->source);
     CHECK(*read_file(folder / "srt/original.srt") == "a");
     CHECK(fs::exists(folder / "voice/clips/clips_metadata.json"));
 }

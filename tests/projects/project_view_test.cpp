@@ -33,14 +33,14 @@ TEST_CASE_FIXTURE(EmptyStore, "A film that begins black gets a picture that show
     std::string id = create_project_files({{"name", "film"}, {"source_file", video.string()}})->at("id");
     fs::path folder = *project_dir_by_id(id);
     Allowed allowed;
-    Json listed = list_projects(1, allowed.access)["projects"][0];
+    Json listed = list_projects(1, allowed.access)[0];
     CHECK(listed["thumbnail_backfill"] == true);
     CHECK_FALSE(listed.contains("thumbnail_path"));
 
     Result<std::string> picture = extract_project_thumbnail(id);
     REQUIRE(picture);
     CHECK(fs::file_size(*picture) >= 8192);
-    listed = list_projects({}, allowed.access)["projects"][0];
+    listed = list_projects({}, allowed.access)[0];
     CHECK(listed["thumbnail_path"] == *picture);
     CHECK_FALSE(listed.contains("thumbnail_backfill"));
     CHECK(allowed.paths == std::vector{*picture});
@@ -64,22 +64,18 @@ TEST_CASE_FIXTURE(EmptyStore, "Where a project's videos are")
         create_project_files({{"name", "film"}, {"source_file", (home / "film.mp4").string()}})->at("id");
     fs::path folder = *project_dir_by_id(id);
     Allowed allowed;
-    auto path = [&](const char* which) { return get_project_video_path(id, which, allowed.access); };
-    CHECK(path("original")["path"] == (folder / "video/source_film.mp4").string());
-    CHECK(path("target") == nullptr);
+    auto path = [&](const char* which) { return find_project_video(id, which, allowed.access); };
+    CHECK(path("original") == folder / "video/source_film.mp4");
+    CHECK_FALSE(path("target"));
 
     // After this rename the source has the name under which older versions rendered.
     REQUIRE(rename_project_files(id, "source_film"));
     folder.replace_filename("source_film");
-    CHECK(path("target") == nullptr);
+    CHECK_FALSE(path("target"));
     for (const char* rendered : {"video/output.mp4", "output.mp4", "video/target.mp4"}) {
         REQUIRE(write_file(folder / rendered, "x"));
-        CHECK(path("target")["path"] == (folder / rendered).string());
+        CHECK(path("target") == folder / rendered);
     }
     CHECK(allowed.paths.back() == (folder / "video/**").string());
-    CHECK(get_project_video_path("x", "target", allowed.access) == nullptr);
-
-    REQUIRE(update_project_fields(id, {{"status", 33}}));
-    CHECK(get_project_status(id) ==
-          Json{{"id", id}, {"status", 33}, {"complete_step", 0}, {"status_desc", "Not created"}});
+    CHECK_FALSE(find_project_video("x", "target", allowed.access));
 }
