@@ -20,6 +20,12 @@ Result<double> probe_video_duration(const std::string& path)
     return probe_duration_secs(path);
 }
 
+Result<JsonRecord> answer_audio(const std::string& path)
+{
+    std::string url = TRY(read_audio_as_data_url(path));
+    return JsonRecord{{"data_url", std::move(url)}};
+}
+
 std::optional<JsonRecord> pending_crash_report()
 {
     std::optional<CrashReport> report = check_crash_report();
@@ -48,9 +54,12 @@ std::vector<Command> system_commands()
         command("check_crash_report", Runs::Inline, {}, pending_crash_report),
         command("get_crash_report_content", Runs::Inline, {"reportId"}, get_crash_report_content),
         command("probe_video_duration", Runs::Inline, {"path"}, probe_video_duration),
-        command("read_audio_as_data_url", Runs::Inline, {"filePath"}, read_audio_as_data_url),
+        command("read_audio_as_data_url", Runs::Inline, {"filePath"}, answer_audio),
         command("list_system_fonts", Runs::Inline, {}, list_system_fonts),
-        command("get_avatar_presets", Runs::Inline, {}, get_avatar_presets),
+        command("get_avatar_presets", Runs::Inline, {},
+                [] {
+                    return JsonRecord{{"presets", get_avatar_presets()}, {"success", true}};
+                }),
 
         command("check_for_updates", Runs::Task, {},
                 [](const CallContext& call) { return updater().check_for_updates(call.stop); }),

@@ -47,7 +47,7 @@ Result<std::string> data_url(const fs::path& file, std::string_view type, std::u
 
 }
 
-Result<JsonRecord> read_audio_as_data_url(const std::string& file_path)
+Result<std::string> read_audio_as_data_url(const std::string& file_path)
 {
     constexpr const char* LOG = "lumastra_lib::services::system";
     fs::path file = file_path;
@@ -74,7 +74,7 @@ Result<JsonRecord> read_audio_as_data_url(const std::string& file_path)
         return coded_failure("ERR_FILE_TOO_LARGE", "Audio file too large (max 50MB)");
     std::string url = TRY(data_url(file, type->second, size));
     log_info(LOG, "[System] read_audio_as_data_url: {} -> {} bytes", file_path, size);
-    return JsonRecord{{"data_url", std::move(url)}};
+    return url;
 }
 
 std::vector<std::string> list_system_fonts()
@@ -99,12 +99,12 @@ std::vector<std::string> list_system_fonts()
     return families;
 }
 
-JsonRecord get_avatar_presets()
+std::vector<std::string> get_avatar_presets()
 {
     constexpr std::string_view FOLDER = "/avatars/thumbnails/";
-    JsonRecord presets = JsonRecord::array();
+    std::vector<std::string> presets;
     for (const PackedPage& page : PACKED_PAGES)
         if (page.key.starts_with(FOLDER))
-            presets.push_back(page.key.substr(FOLDER.size()));
-    return {{"presets", presets}, {"success", true}};
+            presets.emplace_back(page.key.substr(FOLDER.size()));
+    return presets;
 }

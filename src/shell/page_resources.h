@@ -4,11 +4,10 @@
 #include <string>
 #include <vector>
 
-#include "base/json.h"
 #include "base/result.h"
 
 // A sound of the user's projects, downloads or voices as a "data:" address. At most 50 MiB.
-Result<JsonRecord> read_audio_as_data_url(const std::string& file_path);
+Result<std::string> read_audio_as_data_url(const std::string& file_path);
 
-std::vector<std::string> list_system_fonts(); // family names, sorted, each once
-JsonRecord get_avatar_presets();
+std::vector<std::string> list_system_fonts();  // family names, sorted, each once
+std::vector<std::string> get_avatar_presets(); // file names

@@ -105,7 +105,7 @@ TEST_CASE("Sounds of the user's own folders become addresses of their own")
     REQUIRE(write_file(voices / "me.txt", "RIFF"));
     TemporaryFolder elsewhere;
     REQUIRE(write_file(elsewhere / "other.wav", "RIFF"));
-    CHECK(read_audio_as_data_url(voices / "me.WAV").value()["data_url"] == "data:audio/wav;base64,UklGRg==");
+    CHECK(read_audio_as_data_url(voices / "me.WAV").value() == "data:audio/wav;base64,UklGRg==");
     CHECK(read_audio_as_data_url(voices / "me.txt").error().starts_with("[ERR_FILE_TYPE_UNSUPPORTED]"));
     CHECK(read_audio_as_data_url(voices / "no.wav").error().starts_with("[ERR_FILE_NOT_FOUND]"));
     CHECK(read_audio_as_data_url(elsewhere / "other.wav").error().starts_with("[ERR_PERMISSION_DENIED]"));
