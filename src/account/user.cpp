@@ -71,13 +71,13 @@ Result<Json> login(const std::string& email, const std::string& password)
     return reply;
 }
 
-Result<Json> set_auth_token(const std::string& token, const std::string& email)
+Result<> set_auth_token(const std::string& token, const std::string& email)
 {
     if (trim(token).empty())
         return coded_failure("ERR_INVALID_PARAMETER", "token must not be empty");
     TRY(save_login_session(token, email));
     log_info(LOG, "[User] Token set outside login, current_user={}*** updated", first_characters(email, 3));
-    return Json{{"success", true}};
+    return {};
 }
 
 Result<> logout()

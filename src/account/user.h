@@ -9,7 +9,7 @@
 #include "base/result.h"
 
 Result<Json> login(const std::string& email, const std::string& password);
-Result<Json> set_auth_token(const std::string& token, const std::string& email);
+Result<> set_auth_token(const std::string& token, const std::string& email);
 Result<> logout();
 
 // Makes the account the current one: token, guest's data, `current_user`, user of the crash reports.

@@ -4,6 +4,7 @@
 #include "account/client_log.h"
 #include "account/oauth.h"
 #include "account/user.h"
+#include "commands/answers.h"
 #include "commands/tables.h"
 #include "shell/window_shell.h"
 
@@ -13,7 +14,7 @@ std::vector<Command> account_commands()
         command("get_auth_token", Runs::Inline, {}, load_auth_token),
         command("report_login_page_view", Runs::Task, {}, [] { send_app_event("login_page_view"); }),
         command("login", Runs::Task, {"email", "password"}, login),
-        command("set_auth_token", Runs::Task, {"token", "email"}, set_auth_token),
+        command("set_auth_token", Runs::Task, {"token", "email"}, succeeds(set_auth_token)),
         command("oauth_login", Runs::Task, {"provider"},
                 [](const CallContext& call, const std::string& provider) {
                     return oauth_login(
