@@ -1,3 +1,4 @@
+#include "base/encoding.h"
 #include "commands/answers.h"
 #include "commands/tables.h"
 #include "records/custom_instruction.h"
@@ -20,6 +21,13 @@ auto answers_voice(Result<CustomVoice> (*function)(Parameters...))
                           {"name", voice.name},
                           {"enabled", voice.enabled}};
     };
+}
+
+Result<JsonRecord> answer_cloud_sample(const std::string& token, const std::string& speaker,
+                                       std::optional<std::string> language)
+{
+    std::string sample = TRY(bytedance_preview(token, speaker, std::move(language)));
+    return JsonRecord{{"success", true}, {"audio", base64_encode(sample)}, {"content_type", "audio/mpeg"}};
 }
 
 }
@@ -67,6 +75,6 @@ std::vector<Command> record_commands()
                     return JsonRecord{{"local_path", file.string()}};
                 }),
         command("bytedance_voices", Runs::Task, {"authToken"}, bytedance_voices),
-        command("bytedance_preview", Runs::Task, {"authToken", "speaker", "language"}, bytedance_preview),
+        command("bytedance_preview", Runs::Task, {"authToken", "speaker", "language"}, answer_cloud_sample),
     };
 }

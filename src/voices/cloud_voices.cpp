@@ -1,7 +1,6 @@
 #include "voices/cloud_voices.h"
 
 #include "account/service.h"
-#include "base/encoding.h"
 #include "base/error_text.h"
 #include "base/log.h"
 
@@ -10,8 +9,8 @@ Result<Json> bytedance_voices(const std::string& token)
     return backend_get_json("tts/bytedance-voices", token);
 }
 
-Result<JsonRecord> bytedance_preview(const std::string& token, const std::string& speaker,
-                                     std::optional<std::string> language)
+Result<std::string> bytedance_preview(const std::string& token, const std::string& speaker,
+                                      std::optional<std::string> language)
 {
     constexpr const char* LOG = "lumastra_lib::services::system";
     HttpRequest post
@@ -29,6 +28,5 @@ Result<JsonRecord> bytedance_preview(const std::string& token, const std::string
         log_error(LOG, "[System] Backend error ({}): {}", reply->status, reply_for_log(post, *reply));
         return coded_failure("ERR_SERVER_ERROR", "Server error");
     }
-    return JsonRecord{
-        {"success", true}, {"audio", base64_encode(reply->body)}, {"content_type", "audio/mpeg"}};
+    return std::move(reply->body);
 }

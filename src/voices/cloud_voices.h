@@ -1,4 +1,4 @@
-// The cloud's voices for the pages to choose from. The functions are the front-end's commands.
+// The cloud's voices for the pages to choose from.
 #pragma once
 
 #include <optional>
@@ -8,6 +8,6 @@
 #include "base/result.h"
 
 Result<Json> bytedance_voices(const std::string& token); // as the service tells them
-// A short sample, as Base64.
-Result<JsonRecord> bytedance_preview(const std::string& token, const std::string& speaker,
-                                     std::optional<std::string> language);
+// A short sample, as MP3.
+Result<std::string> bytedance_preview(const std::string& token, const std::string& speaker,
+                                      std::optional<std::string> language);

@@ -120,9 +120,9 @@ TEST_CASE("the cloud's voices for the pages")
 {
     Cloud cloud;
     CHECK((*bytedance_voices(cloud.voice.token))["voices"].size() == 3);
-    Result<JsonRecord> sample = bytedance_preview(cloud.voice.token, "en_grace", {});
+    Result<std::string> sample = bytedance_preview(cloud.voice.token, "en_grace", {});
     REQUIRE(sample);
-    CHECK((*sample)["audio"].get<std::string>().starts_with("UklGR")); // "RIFF"
+    CHECK(sample->starts_with("RIFF"));
     CHECK(cloud.service.requests("tts/bytedance-preview").back().json() ==
           Json{{"language", "zh"}, {"speaker", "en_grace"}});
     CHECK(bytedance_preview("a\nb", "en_grace", "en").error().starts_with("[ERR_AUTH_REQUIRED] "));
