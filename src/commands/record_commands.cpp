@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/encoding.h"
 #include "commands/answers.h"
 #include "commands/tables.h"
@@ -21,6 +23,20 @@ auto answers_voice(Result<CustomVoice> (*function)(Parameters...))
                           {"name", voice.name},
                           {"enabled", voice.enabled}};
     };
+}
+
+constexpr std::pair<std::string_view, const char*> SYNC_MESSAGES[] = {
+    {"done", "Role data sync completed"},
+    {"syncing", "Syncing role data..."},
+    {"failed", "Role data sync failed"},
+};
+
+JsonRecord answer_sync_status()
+{
+    std::string status = get_sample_sync_status();
+    auto known = std::ranges::find(SYNC_MESSAGES, status, &std::pair<std::string_view, const char*>::first);
+    return {{"status", status},
+            {"message", known == std::end(SYNC_MESSAGES) ? "Waiting for sync..." : known->second}};
 }
 
 Result<JsonRecord> answer_cloud_sample(const std::string& token, const std::string& speaker,
@@ -67,7 +83,7 @@ std::vector<Command> record_commands()
                     std::string path = TRY(custom_voice_audio(language, name));
                     return JsonRecord{{"local_path", path}};
                 }),
-        command("get_sample_sync_status", Runs::Inline, {}, get_sample_sync_status),
+        command("get_sample_sync_status", Runs::Inline, {}, answer_sync_status),
         command("get_system_roles", Runs::Inline, {}, get_system_roles),
         command("download_system_role_audio", Runs::Task, {"lang", "id"},
                 [](const std::string& language, const std::string& id) -> Result<JsonRecord> {

@@ -10,12 +10,6 @@ constexpr const char* LOG = "lumastra_lib::services::sample_sync";
 
 Guarded<std::string> sync_status;
 
-constexpr std::pair<std::string_view, const char*> SYNC_MESSAGES[] = {
-    {"done", "Role data sync completed"},
-    {"syncing", "Syncing role data..."},
-    {"failed", "Role data sync failed"},
-};
-
 // 0 when the storage does not say.
 Result<std::uint64_t> remote_size(const S3Client& client, const std::string& key, std::stop_token stop)
 {
@@ -77,10 +71,7 @@ void set_sample_sync_status(std::string status)
     sync_status.set(std::move(status));
 }
 
-JsonRecord get_sample_sync_status()
+std::string get_sample_sync_status()
 {
-    std::string status = sync_status.copy();
-    auto known = std::ranges::find(SYNC_MESSAGES, status, &std::pair<std::string_view, const char*>::first);
-    return {{"status", status},
-            {"message", known == std::end(SYNC_MESSAGES) ? "Waiting for sync..." : known->second}};
+    return sync_status.copy();
 }

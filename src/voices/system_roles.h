@@ -54,4 +54,4 @@ void sync_system_role_index(std::stop_token stop, const S3Client& client = share
 
 // How far that is: "" before it begins, "pending", "syncing", "done", "failed".
 void set_sample_sync_status(std::string status);
-JsonRecord get_sample_sync_status(); // with words for the user
+std::string get_sample_sync_status();

@@ -68,23 +68,22 @@ TEST_CASE("a built-in voice's recording is fetched whole or not at all")
 TEST_CASE("the library's index is brought up to date at the start")
 {
     Library library;
-    auto status = [] { return get_sample_sync_status()["status"]; };
     sync_system_role_index({}, library.client);
-    CHECK(status() == "failed");
+    CHECK(get_sample_sync_status() == "failed");
     sync_system_role_index({}, S3Client({}));
-    CHECK(status() == "failed");
+    CHECK(get_sample_sync_status() == "failed");
 
     library.serve("manifest.json", {.bytes = "{}"});
     library.serve("en/metadata.json", {.bytes = "first"});
     sync_system_role_index({}, library.client);
-    CHECK(status() == "done");
+    CHECK(get_sample_sync_status() == "done");
     CHECK(read_file(library.folder / "en/metadata.json") == "first");
 
     library.serve("manifest.json", {.bytes = "{ }", .cuts = {100, 1}});
     library.serve("en/metadata.json", {.bytes = "other"}); // of the same size
     library.serve("ko/metadata.json", {.bytes = "korean"});
     sync_system_role_index({}, library.client);
-    CHECK(status() == "done");
+    CHECK(get_sample_sync_status() == "done");
     CHECK(read_file(library.folder / "manifest.json") == "{}");
     CHECK(read_file(library.folder / "en/metadata.json") == "first");
     CHECK(read_file(library.folder / "ko/metadata.json") == "korean");
