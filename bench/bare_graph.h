@@ -10,13 +10,7 @@
 
 #include <onnxruntime_cxx_api.h>
 
-inline double seconds_for(const std::function<void()>& work)
-{
-    using namespace std::chrono_literals;
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return (std::chrono::steady_clock::now() - start) / 1.0s;
-}
+#include "measure.h"
 
 class BareGraph
 {

@@ -8,6 +8,7 @@
 
 #include "base/files.h"
 #include "base/process.h"
+#include "measure.h"
 #include "pipeline/run_flow.h"
 #include "projects/project.h"
 #include "speech/whisper_native.h"
@@ -15,13 +16,6 @@
 using namespace std::chrono_literals;
 
 namespace {
-
-double seconds_for(const std::function<void()>& work)
-{
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return (std::chrono::steady_clock::now() - start) / 1.0s;
-}
 
 void run(std::vector<std::string> arguments)
 {

@@ -2,11 +2,11 @@
 // that a short and a long film take.
 #include <algorithm>
 #include <chrono>
-#include <fstream>
 #include <functional>
 
 #include "base/files.h"
 #include "base/process.h"
+#include "measure.h"
 #include "removal/film_removal.h"
 
 using namespace std::chrono_literals;
@@ -46,13 +46,6 @@ struct Films {
     }
 };
 
-double seconds_for(const std::function<void()>& work)
-{
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return (std::chrono::steady_clock::now() - start) / 1.0s;
-}
-
 void remove_subtitles(const fs::path& film, const SubtitleRemover& remover)
 {
     remove_subtitles_from_film(
@@ -66,17 +59,6 @@ void detect_alone(const SubtitleRemover& remover, int searches)
     cv::randu(frame, 0, 255);
     for (int search = 0; search < searches; search++)
         (void)remover.detector->find(frame, 0.2f).value();
-}
-
-double peak_megabytes(const std::function<void()>& work)
-{
-    std::ofstream("/proc/self/clear_refs") << "5"; // forgets the peak so far
-    work();
-    std::ifstream status("/proc/self/status");
-    for (std::string word; status >> word;)
-        if (word == "VmHWM:" && status >> word)
-            return std::stod(word) / 1024;
-    return 0;
 }
 
 }

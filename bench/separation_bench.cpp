@@ -2,13 +2,13 @@
 // for ten minutes and for three hours of sound.
 #include <algorithm>
 #include <chrono>
-#include <fstream>
 #include <functional>
 
 #include <onnxruntime_cxx_api.h>
 
 #include "base/files.h"
 #include "base/process.h"
+#include "measure.h"
 #include "media/wav.h"
 #include "separation/separation.h"
 
@@ -44,13 +44,6 @@ struct Folder {
     }
 };
 
-double seconds_for(const std::function<void()>& work)
-{
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return (std::chrono::steady_clock::now() - start) / 1.0s;
-}
-
 void run_windows(const fs::path& model, int count)
 {
     Ort::Env environment;
@@ -66,17 +59,6 @@ void run_windows(const fs::path& model, int count)
         auto value = Ort::Value::CreateTensor<float>(memory, sound.data(), sound.size(), shape, 3);
         (void)session.Run({}, &input, &value, 1, &output, 1);
     }
-}
-
-double peak_megabytes(const std::function<void()>& work)
-{
-    std::ofstream("/proc/self/clear_refs") << "5"; // forgets the peak so far
-    work();
-    std::ifstream status("/proc/self/status");
-    for (std::string word; status >> word;)
-        if (word == "VmHWM:" && status >> word)
-            return std::stod(word) / 1024;
-    return 0;
 }
 
 }

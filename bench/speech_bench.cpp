@@ -9,18 +9,12 @@
 
 #include "base/files.h"
 #include "base/process.h"
+#include "measure.h"
 #include "speech/whisper_native.h"
 
 using namespace std::chrono_literals;
 
 namespace {
-
-double seconds_for(const std::function<void()>& work)
-{
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return (std::chrono::steady_clock::now() - start) / 1.0s;
-}
 
 void run(std::vector<std::string> arguments)
 {

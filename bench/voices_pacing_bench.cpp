@@ -8,6 +8,7 @@
 #include <sys/resource.h>
 
 #include "base/files.h"
+#include "measure.h"
 #include "media/wav.h"
 #include "voices/clip_track.h"
 #include "voices/pacing.h"
@@ -16,13 +17,6 @@ namespace {
 
 constexpr std::uint32_t RATE = 24000;
 constexpr int LINES = 1800; // one every 4 seconds
-
-double seconds_for(const std::function<void()>& work)
-{
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 long peak_megabytes()
 {

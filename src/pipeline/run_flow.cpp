@@ -106,6 +106,9 @@ private:
                                replace_all(std::string(step->key), "_", " "));
         m_video = TRY(find_source_video(m_record, m_project_dir));
         m_film = TRY(m_surroundings.probe(m_video));
+        if (!m_film.video && !m_film.has_audio)
+            return coded_failure("ERR_MEDIA_UNREADABLE", "The file is damaged or not a video: {}",
+                                 m_video.string());
         if (!m_film.video)
             return coded_failure("ERR_NO_PICTURES", "The file has no pictures, only sound: {}",
                                  m_video.string());

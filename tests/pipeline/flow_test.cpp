@@ -175,6 +175,8 @@ TEST_CASE("What a run cannot start with")
     RunFixture project;
     project.surroundings.probe = [](auto&) -> Result<MediaInfo> { return MediaInfo{.has_audio = true}; };
     CHECK(flow.run(project).error().starts_with("[ERR_NO_PICTURES]"));
+    project.surroundings.probe = [](auto&) -> Result<MediaInfo> { return MediaInfo{}; };
+    CHECK(flow.run(project).error().starts_with("[ERR_MEDIA_UNREADABLE]"));
     CHECK(flow.worked.empty());
 }
 

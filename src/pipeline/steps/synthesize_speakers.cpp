@@ -156,6 +156,9 @@ void collect_clips(const VoiceGroup& group, const fs::path& folder, std::vector<
 Result<> lay_on_track(const StepContext& context, std::vector<SpeakerClip> clips,
                       std::span<const DroppedCue> dropped)
 {
+    if (clips.empty())
+        return coded_failure("ERR_NOTHING_SPOKEN", "No line could be spoken: {}",
+                             summarize_unvoiced_cues(dropped));
     level_speakers(clips);
     std::ranges::stable_sort(clips, {}, &SpeakerClip::start);
     auto merged = merge_clips_with_timing(clips, voice_dir(context.project_dir) / "target.wav");
