@@ -1,9 +1,13 @@
-// Prints every command that pages can call, as JSON; the tests of the pages compare their calls with it.
+// Prints what the pages repeat of the program, as JSON, so that their tests can compare: every command that
+// they can call, and the steps of each flow.
 #include <fmt/format.h>
 
 #include "commands/tables.h"
+#include "pipeline/flow.h"
 
-int main()
+namespace {
+
+JsonRecord list_commands()
 {
     JsonRecord list = JsonRecord::array();
     for (const Command& row : all_commands()) {
@@ -15,5 +19,29 @@ int main()
                         {"runs", row.runs == Runs::Inline ? "inline" : "task"},
                         {"arguments", arguments}});
     }
-    fmt::print("{}\n", pretty_json_text(list));
+    return list;
+}
+
+JsonRecord list_steps(ProjectType type)
+{
+    JsonRecord list = JsonRecord::array();
+    for (const FlowStep& step : flow_of(type).steps)
+        list.push_back({{"key", step.key},
+                        {"mark", step.ordinal},
+                        {"running", is_step_running(step.running) ? JsonRecord(step.running) : nullptr},
+                        {"setting", step.rules.setting},
+                        {"runs_when_missing", step.rules.runs_when_missing}});
+    return list;
+}
+
+}
+
+int main()
+{
+    JsonRecord steps;
+    for (ProjectType type : {ProjectType::VideoTrans, ProjectType::VideoTransQuick,
+                             ProjectType::VideoSubtitle, ProjectType::VideoDub})
+        steps[std::to_string(std::to_underlying(type))] = list_steps(type);
+    JsonRecord tables{{"commands", list_commands()}, {"steps", steps}};
+    fmt::print("{}\n", pretty_json_text(tables));
 }

@@ -1,4 +1,4 @@
-// What the pages ask for against what the native side answers. COMMAND_LIST names the program that prints its tables.
+// What the pages ask for and repeat, against the program itself. COMMAND_LIST names what prints its tables.
 const assert = require("node:assert/strict");
 const { execFileSync } = require("node:child_process");
 const fs = require("node:fs");
@@ -9,10 +9,8 @@ const { openPages, ROOT } = require("./pages.js");
 const listing = process.env.COMMAND_LIST;
 const skip = !listing && "COMMAND_LIST is not set";
 
-function readCommands() {
-    const rows = JSON.parse(execFileSync(listing, { encoding: "utf8" }));
-    return new Map(rows.map((row) => [row.name, row.arguments]));
-}
+const readTables = () => JSON.parse(execFileSync(listing, { encoding: "utf8" }));
+const readCommands = () => new Map(readTables().commands.map((row) => [row.name, row.arguments]));
 
 function checkCall(commands, where, name, keys) {
     const known = commands.get(name);
@@ -42,6 +40,25 @@ test("Every call in the pages' own words fits its command", { skip }, () => {
         for (const [, command, members = ""] of text.matchAll(/\.invoke\(\s*"(\w+)"\s*(?:,\s*\{([^{}]*)\})?\s*\)/g)) {
             const keys = [...members.matchAll(/(?:^|,)\s*(\w+)/g)].map(([, key]) => key);
             checkCall(commands, name, command, keys);
+        }
+    }
+});
+
+test("The pages know each flow's steps, and when one runs and is done", { skip }, async () => {
+    const page = await openPages();
+    for (const [type, steps] of Object.entries(readTables().steps)) {
+        const project = { project_type: Number(type) };
+        for (const value of [undefined, true, false]) {
+            for (const { setting } of steps) if (setting) project[setting] = value;
+            const active = steps.filter((step) => !step.setting || (value ?? step.runs_when_missing));
+            const known = [...page.run("computeActiveSteps")(project)];
+            const facts = ({ key, running }) => `${key} ${running}`;
+            assert.deepEqual(known.map(facts), active.map(facts));
+        }
+        const stages = page.run("getPipelineStages")(Number(type));
+        for (const { key, mark } of steps) {
+            const done = stages.filter((stage) => page.run("isStepDone")({ ...project, complete_step: mark }, stage));
+            assert.equal(done.at(-1).key, key, `type ${type}, complete_step ${mark}`);
         }
     }
 });

@@ -13,7 +13,8 @@ function isRunningStatus(status) {
     return [3, 5, 7, 9, 11, 13, 21, 23, 25, 27, 29, 31].includes(status);
 }
 
-// In the order in which the steps run: key, label, the status while it runs, the mark once it is done.
+// The program's own steps, in its order (a test compares them): key, label, the status while it runs, the mark once it
+// is done.
 const DUBBING_STEPS = [
     ["audio_extract", "Audio Extraction", 3, 4],
     ["subtitle_remove", "Subtitle Removal", 27, 5],
@@ -49,10 +50,6 @@ const DUB_STEPS = [
 function getPipelineStages(projectType) {
     const steps = { 3: SUBTITLE_STEPS, 4: DUB_STEPS }[projectType] ?? DUBBING_STEPS;
     return steps.map(([key, label, running, done]) => ({ key, label, running, done }));
-}
-
-function getStepCompleteThresholds(projectType) {
-    return Object.fromEntries(getPipelineStages(projectType).map(({ key, done }) => [key, done]));
 }
 
 // From the status to the key of the step that runs under it.
