@@ -62,9 +62,16 @@ test("A retried step that begins before the page listens shows as running", asyn
 });
 
 test("Another language reaches the whole page of a run", async () => {
-    const page = await openRun({ status: 17, complete_step: 16 });
+    const page = await openRun({ status: 7, complete_step: 11 });
     await page.run("I18N").setLang("zh");
+    page.send("status_updated", {
+        ui_key: "subtitle_recognition",
+        status: "running",
+        message_id: "pipeline.engine.progress",
+        params: ["Recognizing emotion 3/10...", "20"], // as an engine says it
+    });
     await page.settle();
+    assert.match(page.step("subtitle_recognition")[1], /3\/10/);
     assert.doesNotMatch(page.text(".pipeline-page__run") + page.text(".work-bar"), /[a-z]{3}/);
 });
 

@@ -392,8 +392,15 @@ function raisePercent(step, percent) {
 // The pipeline sends ids of the dictionary and their parameters.
 function resolveMessage(id, params = []) {
     if (!id) return "";
-    if (id === "pipeline.engine.progress") return tf(id, [t(params[0]), params[1]]);
+    if (id === "pipeline.engine.progress") return tf(id, [engineText(params[0]), params[1]]);
     return tf(id, params);
+}
+
+// Engines say what they do in English, with numbers in it: "Recognizing emotion 3/10...".
+function engineText(text) {
+    const numbers = text.match(/\d+/g) ?? [];
+    let place = 0;
+    return tf(text.replace(/\d+/g, () => `{${place++}}`), numbers);
 }
 
 // --- How a run ends ---
