@@ -21,6 +21,11 @@ const std::vector<std::string_view> SPEECH = {
     "voice/_tts_*tmp/",
     "voice/vad_offsets.json",
     "voice/tts_run.json",
+    // Old projects have no subfolders.
+    "target_adjusted.srt",
+    "target_adjusted.srt.tts_snapshot",
+    "target.srt.tts_snapshot",
+    "_tts_*tmp/",
 };
 const std::vector<std::string_view> FILM = {
     "video/target.mp4", "video/subtitled.mp4", "video/{name}.mp4", "video/output.mp4", "output.mp4",
