@@ -9,8 +9,6 @@
 #include "projects/project_edit.h"
 #include "subtitles/srt.h"
 
-enum class Track { Source, Target };
-
 struct ClipLine {
     SrtCue cue;
     std::string speaker; // of a dub; empty when not known

@@ -19,9 +19,9 @@ namespace {
 
 constexpr const char* MISSING = "ERR_FILE_NOT_FOUND";
 
-JsonRecord answer(const fs::path& clip)
+LineClip clip_at(const fs::path& file)
 {
-    return {{"path", clip.string()}, {"exists", path_exists(clip)}};
+    return {file, path_exists(file)};
 }
 
 // Where something can be heard.
@@ -108,12 +108,12 @@ Result<Stretch> find_in_dub(const fs::path& project_folder, const ClipLine& line
 
 }
 
-Result<JsonRecord> get_original_clip(const std::string& id, std::int32_t index, std::stop_token stop)
+Result<LineClip> get_original_clip(const std::string& id, std::int32_t index, std::stop_token stop)
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path clip = clip_of(project.folder, Track::Source, index);
     if (path_exists(clip))
-        return answer(clip);
+        return clip_at(clip);
     Result<> made = [&]() -> Result<> {
         fs::path sound = TRY(find_film_sound(project.folder));
         ClipLine line = TRY(find_clip_line(project.folder, Track::Source, index));
@@ -121,18 +121,18 @@ Result<JsonRecord> get_original_clip(const std::string& id, std::int32_t index, 
         return make_clip(id, Track::Source, line, {sound, line.cue.start, line.cue.end}, stop);
     }();
     if (made)
-        return answer(clip);
+        return clip_at(clip);
     log_warn(EDITOR_LOG, "[Editor] get_original_clip_audio: {} slice failed: {}", clip.filename().string(),
              made.error());
-    return JsonRecord{{"path", clip.string()}, {"exists", false}, {"error", made.error()}};
+    return LineClip{clip, false, made.error()};
 }
 
-Result<JsonRecord> get_dubbed_clip(const std::string& id, std::int32_t index, std::stop_token stop)
+Result<LineClip> get_dubbed_clip(const std::string& id, std::int32_t index, std::stop_token stop)
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path clip = clip_of(project.folder, Track::Target, index);
     if (path_exists(clip))
-        return answer(clip);
+        return clip_at(clip);
     Result<> made = [&]() -> Result<> {
         ClipLine line = TRY(find_clip_line(project.folder, Track::Target, index));
         Stretch stretch = TRY(find_in_dub(project.folder, line));
@@ -142,5 +142,5 @@ Result<JsonRecord> get_dubbed_clip(const std::string& id, std::int32_t index, st
     if (!made)
         log_info(EDITOR_LOG, "[Editor] get_clip_audio: segment {} has to be spoken anew: {}", index,
                  made.error());
-    return answer(clip);
+    return clip_at(clip);
 }

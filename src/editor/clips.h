@@ -6,23 +6,29 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <stop_token>
 #include <string>
 
-#include "base/json.h"
 #include "base/result.h"
 
-// `index` is the line's place in its own subtitles, from 1. The answers name the file, whether it is there
-// or not: {"path", "exists"} and, where the film's own sound could not be cut, "error".
-Result<JsonRecord> get_original_clip(const std::string& project_id, std::int32_t index,
-                                     std::stop_token stop = {});
-// Out of the dub, unless the line changed since it was spoken.
-Result<JsonRecord> get_dubbed_clip(const std::string& project_id, std::int32_t index,
+struct LineClip {
+    std::filesystem::path file; // its place, whether it is there or not
+    bool exists = false;
+    ErrorText error = {}; // why the film's own sound could not be cut
+};
+
+// `index` is the line's place in its own subtitles, from 1.
+Result<LineClip> get_original_clip(const std::string& project_id, std::int32_t index,
                                    std::stop_token stop = {});
+// Out of the dub, unless the line changed since it was spoken.
+Result<LineClip> get_dubbed_clip(const std::string& project_id, std::int32_t index,
+                                 std::stop_token stop = {});
 
-// Speaks the line as it stands in the editor, with the voice that its speaker has in the dub.
-Result<JsonRecord> speak_line(const std::string& project_id, std::int32_t index, std::stop_token stop = {});
+// Speaks the line as it stands in the editor, with the voice that its speaker has in the dub. Gives the clip.
+Result<std::filesystem::path> speak_line(const std::string& project_id, std::int32_t index,
+                                         std::stop_token stop = {});
 
-// Loads ahead of time what speak_line() needs; while a project is processed, it leaves the memory to that.
-Result<JsonRecord> preload_speech(const std::string& project_id, std::stop_token stop = {});
-Result<JsonRecord> release_speech();
+// Loads ahead of time what speak_line() needs. False: a project is processed, and the memory is left to that.
+Result<bool> preload_speech(const std::string& project_id, std::stop_token stop = {});
+Result<> release_speech();

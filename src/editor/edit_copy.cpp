@@ -9,7 +9,6 @@
 #include "editor/log.h"
 #include "projects/file_changes.h"
 #include "projects/project.h"
-#include "projects/project_edit.h"
 
 namespace {
 
@@ -134,7 +133,7 @@ Result<bool> restore(FileChanges& changes, const fs::path& project_folder, const
 
 }
 
-Result<JsonRecord> init_edit(const std::string& id)
+Result<EditCopy> init_edit(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path file = project.folder / "project_edit.json";
@@ -153,10 +152,10 @@ Result<JsonRecord> init_edit(const std::string& id)
     Json settings = record && copy && record->is_object() && copy->is_object()
                         ? changed_settings(*record, *copy)
                         : Json::object();
-    return JsonRecord{{"has_edit", existed}, {"settings", std::move(settings)}};
+    return EditCopy{existed, std::move(settings)};
 }
 
-Result<JsonRecord> update_edited_settings(const std::string& id, const Json& settings)
+Result<> update_edited_settings(const std::string& id, const Json& settings)
 {
     TRY(change_copy(id, [&](Json& record) {
         if (!settings.is_object())
@@ -166,15 +165,15 @@ Result<JsonRecord> update_edited_settings(const std::string& id, const Json& set
         take_over_group(record, settings, "translation_settings", TRANSLATION);
     }));
     log_info(EDITOR_LOG, "[Editor] Updated settings (edit copy) for project {}: {}", id, json_text(settings));
-    return JsonRecord{{"success", true}};
+    return {};
 }
 
-Result<JsonRecord> set_edited_font(const std::string& id, const std::string& font_family)
+Result<> set_edited_font(const std::string& id, const std::string& font_family)
 {
     return update_edited_settings(id, {{"subtitle_style", {{"target_font_family", font_family}}}});
 }
 
-Result<JsonRecord> get_changed_keys(const std::string& id)
+Result<std::vector<std::string>> get_changed_keys(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
     std::vector<std::string> keys;
@@ -185,7 +184,7 @@ Result<JsonRecord> get_changed_keys(const std::string& id)
             if (json_values_differ(json_get_dotted(record, path), json_get_dotted(copy, path)))
                 keys.push_back(path);
     }
-    return JsonRecord{{"keys", keys}};
+    return keys;
 }
 
 Result<> set_speaker_voice(const std::string& id, const std::string& speaker, const std::string& role)
@@ -199,30 +198,36 @@ Result<> set_speaker_voice(const std::string& id, const std::string& speaker, co
     });
 }
 
-Result<JsonRecord> discard_edits(const std::string& id)
+Result<DiscardedEdits> discard_edits(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    JsonRecord answer;
     FileChanges changes;
-    for (auto [flag, name] : {std::pair{"discarded_settings", "project_edit.json"},
-                              {"discarded_srt", "srt/target_edit.srt"},
-                              {"discarded_wording", "srt/target_machine_wording.json"}}) {
-        answer[flag] = path_exists(project.folder / name);
-        if (answer[flag] == true)
+    auto remove = [&](const char* name) {
+        const bool exists = path_exists(project.folder / name);
+        if (exists)
             changes[name] = std::nullopt;
-    }
-    const std::vector<fs::path> files = files_edited_in_place(project.folder);
-    constexpr const char* FLAGS[] = {"discarded_source", "discarded_speakers", "discarded_emotions"};
-    for (std::size_t i = 0; i < files.size(); ++i) {
-        bool restored = TRY(restore(changes, project.folder, files[i]));
-        if (i < std::size(FLAGS))
-            answer[FLAGS[i]] = restored;
-    }
-    answer["clips_removed"] = remove_cached_clips(project.folder, id, "discard_edits");
+        return exists;
+    };
+    DiscardedEdits discarded;
+    auto& [edits, wording, clips] = discarded;
+    edits.settings = remove("project_edit.json");
+    edits.srt = remove("srt/target_edit.srt");
+    wording = remove("srt/target_machine_wording.json");
+    std::vector<bool> restored;
+    for (const fs::path& file : files_edited_in_place(project.folder))
+        restored.push_back(TRY(restore(changes, project.folder, file)));
+    edits.source = restored[0];
+    edits.speakers = restored[1];
+    edits.emotions = restored[2];
+    clips = remove_cached_clips(project.folder, id, "discard_edits");
     if (Result<> changed = change_files(project.folder, changes); !changed) {
         log_error(EDITOR_LOG, "[Editor] Failed to discard edits: {}", changed.error());
         return failure("Failed to discard changes: {}", changed.error());
     }
-    log_info(EDITOR_LOG, "[Editor] Discarded edits for project {}: {}", id, json_text(answer));
-    return answer;
+    log_info(
+        EDITOR_LOG,
+        "[Editor] Discarded edits for project {}: settings={}, srt={}, wording={}, source={}, speakers={}, "
+        "emotions={}, clips={}",
+        id, edits.settings, edits.srt, wording, edits.source, edits.speakers, edits.emotions, clips);
+    return discarded;
 }

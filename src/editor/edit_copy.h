@@ -3,20 +3,32 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "base/json.h"
 #include "base/result.h"
+#include "projects/project_edit.h"
 
-// Makes the copy when there is none. Answers whether there was one, and the settings that differ.
-Result<JsonRecord> init_edit(const std::string& project_id);
+struct EditCopy {
+    bool existed = false;
+    Json settings; // those that differ from the record's
+};
+// Makes the copy when there is none.
+Result<EditCopy> init_edit(const std::string& project_id);
 // Takes over the settings that the editor knows, and leaves the others.
-Result<JsonRecord> update_edited_settings(const std::string& project_id, const Json& settings);
-Result<JsonRecord> set_edited_font(const std::string& project_id, const std::string& font_family);
-Result<JsonRecord> get_changed_keys(const std::string& project_id);
+Result<> update_edited_settings(const std::string& project_id, const Json& settings);
+Result<> set_edited_font(const std::string& project_id, const std::string& font_family);
+// The dotted paths of the settings that differ.
+Result<std::vector<std::string>> get_changed_keys(const std::string& project_id);
 
 // Into the edit copy when there is one, else into the record.
 Result<> set_speaker_voice(const std::string& project_id, const std::string& speaker,
                            const std::string& role);
 
+struct DiscardedEdits {
+    EditFlags edits;
+    bool wording = false; // what the machine ever said
+    int clips = 0;        // how many sounds of single lines
+};
 // Throws all pending changes away, those of the subtitles too.
-Result<JsonRecord> discard_edits(const std::string& project_id);
+Result<DiscardedEdits> discard_edits(const std::string& project_id);

@@ -7,6 +7,8 @@
 #include "projects/file_changes.h"
 #include "subtitles/srt.h"
 
+enum class Track { Source, Target };
+
 // In the film's own language: corrected, or as recognised. It may be missing.
 std::filesystem::path source_file(const std::filesystem::path& project_folder);
 // The translation: the edited one, else the committed one. It may be missing.

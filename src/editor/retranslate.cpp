@@ -13,7 +13,6 @@
 #include "projects/project_facts.h"
 #include "subtitles/srt.h"
 #include "translation/source_language.h"
-#include "translation/translate.h"
 
 namespace {
 
@@ -124,11 +123,9 @@ std::vector<std::string> new_wording(const TranslatedTexts& translated,
 
 }
 
-Result<JsonRecord> retranslate_all(const std::string& id, const RetranslationOrder& order,
-                                   std::stop_token stop)
+Result<Retranslation> retranslate_all(const std::string& id, const RetranslationOrder& order,
+                                      std::stop_token stop)
 {
-    if (order.texts.empty())
-        return JsonRecord{{"success", true}, {"translated", order.current}, {"locked", JsonRecord::array()}};
     if (order.texts.size() != order.current.size())
         return coded_failure(FAILED, "texts/current length mismatch: {} vs {}", order.texts.size(),
                              order.current.size());
@@ -146,7 +143,7 @@ Result<JsonRecord> retranslate_all(const std::string& id, const RetranslationOrd
     LineProgress progress = [&](std::size_t done, std::size_t total) {
         emit_event("editor-retranslate-progress", {{"project_id", id}, {"done", done}, {"total", total}});
     };
-    const TranslatedTexts translated =
+    TranslatedTexts translated =
         TRY(translate_cue_texts(new_translation_client(), order.texts, wishes, progress, std::move(stop),
                                 CurrentTranslation{order.current, locked}));
     const std::vector<std::string> added = new_wording(translated, locked);
@@ -157,9 +154,5 @@ Result<JsonRecord> retranslate_all(const std::string& id, const RetranslationOrd
                   "[Editor] Machine wording was not saved: {} - the next re-translation will read this run's "
                   "rows as human wording",
                   saved.error());
-    return JsonRecord{{"success", true},
-                      {"translated", translated.texts},
-                      {"fallback", translated.fallbacks},
-                      {"locked", locked},
-                      {"edited_count", by_hand.size()}};
+    return Retranslation{std::move(translated), locked, by_hand.size()};
 }

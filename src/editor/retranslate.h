@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "base/json.h"
 #include "base/result.h"
+#include "translation/translate.h"
 
 struct RetranslationOrder {
     std::vector<std::string> texts, current; // of each line: the film's words, and their translation
@@ -16,7 +16,12 @@ struct RetranslationOrder {
     bool include_edited = false;             // the user's own wording is translated anew too
 };
 
-// Changes no subtitles: the page shows the new texts and saves them. "translated" has one for each line,
-// "locked" the places, from 0, of those that were kept, "fallback" those, from 1, that the service left out.
-Result<JsonRecord> retranslate_all(const std::string& project_id, const RetranslationOrder& order,
-                                   std::stop_token stop = {});
+struct Retranslation {
+    TranslatedTexts translated;
+    std::vector<std::size_t> locked; // places, from 0, of lines that kept the user's wording
+    std::size_t by_hand = 0;         // how many lines have it, kept or not
+};
+
+// Changes no subtitles: the page shows the new texts and saves them.
+Result<Retranslation> retranslate_all(const std::string& project_id, const RetranslationOrder& order,
+                                      std::stop_token stop = {});

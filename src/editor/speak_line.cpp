@@ -123,7 +123,7 @@ void store_timing(const fs::path& project_folder, const fs::path& clip_folder, i
 
 }
 
-Result<JsonRecord> speak_line(const std::string& id, std::int32_t index, std::stop_token stop)
+Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop_token stop)
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path folder = project.folder;
@@ -155,19 +155,16 @@ Result<JsonRecord> speak_line(const std::string& id, std::int32_t index, std::st
                  summarize_unvoiced_cues(outcome.dropped_cues));
     project = TRY(store_clip(id, Track::Target, line, outcome.audio_path));
     store_timing(project.folder, clips.path(), index);
-    return JsonRecord{{"success", true},
-                      {"project_id", id},
-                      {"index", index},
-                      {"clip_path", clip_of(project.folder, Track::Target, index).string()}};
+    return clip_of(project.folder, Track::Target, index);
 }
 
-Result<JsonRecord> preload_speech(const std::string& id, std::stop_token stop)
+Result<bool> preload_speech(const std::string& id, std::stop_token stop)
 {
     if (pipeline_runs().running_project()) {
         log_info(EDITOR_LOG,
                  "[Editor] preload_tts skipped: pipeline is running (project={}) — not competing for memory",
                  id);
-        return JsonRecord{{"skipped", "pipeline_running"}, {"success", true}};
+        return false;
     }
     const fs::path folder = TRY(open_edited_project(id))
     .folder;
@@ -177,12 +174,11 @@ Result<JsonRecord> preload_speech(const std::string& id, std::stop_token stop)
              settings.language);
     TRY(ensure_speech_models(choose_speech_route(settings.tier, settings.language), std::move(stop)));
     TRY(platform_preload(settings.tier, settings.language));
-    return JsonRecord{{"success", true}};
+    return true;
 }
 
-Result<JsonRecord> release_speech()
+Result<> release_speech()
 {
     log_info(EDITOR_LOG, "[Editor] release_tts: 释放 TTS 模型缓存");
-    TRY(release_speech_engines());
-    return JsonRecord{{"success", true}};
+    return release_speech_engines();
 }

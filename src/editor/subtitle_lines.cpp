@@ -27,75 +27,42 @@ Result<> make_srt_folder(const fs::path& project_folder)
     return {};
 }
 
-// ---- Lines from the page ----
-
-struct EditedLines {
+// Numbered by their places. One that ends before it begins would not be read back.
+std::vector<SrtCue> cues_of(const std::vector<EditedLine>& lines)
+{
     std::vector<SrtCue> cues;
-    LineNotes notes;
-    bool has_speakers = false, has_emotions = false;
-};
-
-Result<std::chrono::milliseconds> read_time(const Json& entry, const char* key)
-{
-    return parse_srt_timestamp(member_or(entry, key, "00:00:00,000"));
-}
-
-Result<EditedLines> read_entries(const Json& entries)
-{
-    if (!entries.is_array())
-        return coded_failure(PARSE, "The subtitles are no list of lines");
-    EditedLines lines;
-    for (const Json& entry : entries) {
-        SrtCue cue{.index = static_cast<int>(lines.cues.size()) + 1, .text = member_or(entry, "text", "")};
-        Result<std::chrono::milliseconds> start = read_time(entry, "start"), end = read_time(entry, "end");
-        if (!start || !end)
-            return coded_failure(PARSE, "Line {}: {}", cue.index, start ? end.error() : start.error());
-        cue.start = *start;
-        cue.end = std::max(*start, *end); // a line that ends before it begins would not be read back
-        lines.cues.push_back(std::move(cue));
-        lines.notes.speakers.push_back(member_or(entry, "speaker", ""));
-        lines.notes.emotions.push_back(member_or(entry, "emotion", ""));
-        lines.has_speakers |= entry.contains("speaker");
-        lines.has_emotions |= entry.contains("emotion");
+    for (const EditedLine& line : lines) {
+        SrtCue& cue = cues.emplace_back(line.cue);
+        cue.index = static_cast<int>(cues.size());
+        cue.end = std::max(cue.start, cue.end);
     }
-    return lines;
+    return cues;
 }
 
-// ---- The film's own language ----
-
-Result<> change_source(FileChanges& changes, const fs::path& project_folder, EditedLines lines)
+void take_notes(std::vector<std::string>& notes, const std::vector<EditedLine>& lines,
+                std::optional<std::string> EditedLine::*note)
 {
+    if (std::ranges::none_of(lines, [&](const EditedLine& line) { return (line.*note).has_value(); }))
+        return;
+    notes.clear();
+    for (const EditedLine& line : lines)
+        notes.push_back((line.*note).value_or(""));
+}
+
+Result<> change_source(FileChanges& changes, const fs::path& project_folder,
+                       const std::vector<EditedLine>& lines)
+{
+    const std::vector<SrtCue> cues = cues_of(lines);
     const fs::path file = original_srt_path(srt_dir(project_folder));
     snapshot_pre_edit_file(file);
-    changes["srt/" + file.filename().string()] = srt_file_text(lines.cues);
+    changes["srt/" + file.filename().string()] = srt_file_text(cues);
 
     std::size_t count = read_srt_file(source_file(project_folder)).value_or(std::vector<SrtCue>()).size();
-    LineNotes before = read_line_notes(project_folder, count);
-    if (!lines.has_speakers)
-        lines.notes.speakers = before.speakers;
-    if (!lines.has_emotions)
-        lines.notes.emotions = before.emotions;
-    return change_line_notes(changes, project_folder, lines.cues, before, lines.notes);
-}
-
-// ---- Saving ----
-
-Result<FileChanges> changes_of(const fs::path& project_folder, const std::string& track, const Json& entries)
-{
-    bool both = track == "both";
-    if (!both && track != "source" && track != "target")
-        return coded_failure(PARSE, "Invalid srt_type");
-    FileChanges changes;
-    std::optional<EditedLines> source, target;
-    if (track != "target")
-        source = TRY(read_entries(both ? entries.value("source", Json()) : entries));
-    if (track != "source")
-        target = TRY(read_entries(both ? entries.value("target", Json()) : entries));
-    if (source)
-        TRY(change_source(changes, project_folder, *std::move(source)));
-    if (target)
-        change_target(changes, project_folder, target->cues);
-    return changes;
+    const LineNotes before = read_line_notes(project_folder, count);
+    LineNotes notes = before;
+    take_notes(notes.speakers, lines, &EditedLine::speaker);
+    take_notes(notes.emotions, lines, &EditedLine::emotion);
+    return change_line_notes(changes, project_folder, cues, before, notes);
 }
 
 // Clips go first: one that stayed would be heard for another line.
@@ -121,47 +88,44 @@ Json read_or(const fs::path& file, Json otherwise)
 
 }
 
-Result<JsonRecord> load_subtitles(const std::string& id, const std::string& track)
+Result<std::optional<std::vector<EditedLine>>> load_subtitles(const std::string& id, Track track)
 {
-    if (track != "source" && track != "target")
-        return coded_failure(PARSE, "Invalid srt_type");
-    const bool is_source = track == "source";
     EditedProject project = TRY(open_edited_project(id));
-    const fs::path file = is_source ? source_file(project.folder) : target_file(project.folder);
+    const fs::path file = track == Track::Source ? source_file(project.folder) : target_file(project.folder);
     if (!path_exists(file))
-        return JsonRecord{
-            {"success", false}, {"error", "SRT file not found"}, {"entries", JsonRecord::array()}};
-    const std::vector<SrtCue> cues = TRY(read_srt_file(file));
-
-    JsonRecord entries = JsonRecord::array();
-    for (const SrtCue& cue : cues)
-        entries.push_back({{"index", cue.index},
-                           {"start", format_srt_timestamp(cue.start)},
-                           {"end", format_srt_timestamp(cue.end)},
-                           {"text", cue.text}});
-    if (is_source) {
-        auto text_or_null = [](const std::string& text) {
-            return text.empty() ? JsonRecord() : JsonRecord(text);
-        };
-        const LineNotes notes = read_line_notes(project.folder, cues.size());
-        const std::vector<CueOrigin> origins = read_cue_origins(project.folder, cues.size());
-        for (std::size_t i = 0; i < cues.size(); ++i) {
-            entries[i]["speaker"] = text_or_null(notes.speakers[i]);
-            entries[i]["emotion"] = text_or_null(notes.emotions[i]);
-            entries[i]["segment"] = origins[i].line;
+        return std::nullopt;
+    std::vector<SrtCue> cues = TRY(read_srt_file(file));
+    std::vector<EditedLine> lines;
+    for (SrtCue& cue : cues)
+        lines.push_back({std::move(cue)});
+    if (track == Track::Source) {
+        const LineNotes notes = read_line_notes(project.folder, lines.size());
+        const std::vector<CueOrigin> origins = read_cue_origins(project.folder, lines.size());
+        for (std::size_t i = 0; i < lines.size(); ++i) {
+            lines[i].speaker = notes.speakers[i];
+            lines[i].emotion = notes.emotions[i];
+            lines[i].segment = origins[i].line;
         }
     }
-    return JsonRecord{{"success", true}, {"entries", std::move(entries)}, {"project_id", id}};
+    return lines;
 }
 
-Result<JsonRecord> save_subtitles(const std::string& id, const std::string& track, const Json& entries)
+Result<int> save_subtitles(const std::string& id, const EditedSubtitles& subtitles)
 {
+    const auto& [source, target] = subtitles;
     EditedProject project = TRY(open_edited_project(id));
     TRY(make_srt_folder(project.folder));
-    FileChanges changes = TRY(changes_of(project.folder, track, entries));
+    FileChanges changes;
+    if (source)
+        TRY(change_source(changes, project.folder, *source));
+    if (target)
+        change_target(changes, project.folder, cues_of(*target));
     int clips = TRY(save(project, id, changes));
-    log_project_operation(id, "subtitle_edit", fmt::format("Edited {} subtitles", track));
-    return JsonRecord{{"success", true}, {"message", "SRT saved"}, {"clips_removed", clips}};
+    log_project_operation(id, "subtitle_edit",
+                          fmt::format("Edited {} subtitles", source && target ? "both"
+                                                             : source         ? "source"
+                                                                              : "target"));
+    return clips;
 }
 
 Result<> import_subtitles(const std::string& id, const fs::path& file)
@@ -199,13 +163,13 @@ Result<> set_segment_speaker(const std::string& id, std::int32_t segment, const 
     return {};
 }
 
-Result<JsonRecord> load_emotions(const std::string& id)
+Result<Json> load_emotions(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    return JsonRecord{{"emotions", read_or(project.folder / "srt/emotions.json", Json::array())}};
+    return read_or(project.folder / "srt/emotions.json", Json::array());
 }
 
-Result<JsonRecord> save_emotions(const std::string& id, const Json& emotions)
+Result<> save_emotions(const std::string& id, const Json& emotions)
 {
     EditedProject project = TRY(open_edited_project(id));
     TRY(make_srt_folder(project.folder));
@@ -214,12 +178,11 @@ Result<JsonRecord> save_emotions(const std::string& id, const Json& emotions)
     if (Result<> written = write_file_atomic(file, pretty_json_text(emotions)); !written)
         return failure("Failed to write emotions.json: {}", written.error());
     log_info(EDITOR_LOG, "[Editor] Saved emotions for project '{}'", id);
-    return JsonRecord{{"ok", true}};
+    return {};
 }
 
-Result<JsonRecord> get_clips_metadata(const std::string& id)
+Result<Json> get_clips_metadata(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    return JsonRecord{
-        {"metadata", read_or(project.folder / "voice/clips/clips_metadata.json", Json::object())}};
+    return read_or(project.folder / "voice/clips/clips_metadata.json", Json::object());
 }

@@ -24,33 +24,31 @@ struct SpokenFilm : EditedFilm {
               R"({"1": {"speed": 1.1}, "2": {"speed": 1.2}, "4": {"speed": 1.4}})");
     }
 
-    Json load(const char* track) const { return Json(*load_subtitles(id, track)).at("entries"); }
-    void save(const char* track, const Json& entries) const
+    std::vector<EditedLine> load(Track track) const { return load_subtitles(id, track)->value(); }
+    void save(const EditedSubtitles& subtitles) const
     {
-        Result<JsonRecord> saved = save_subtitles(id, track, entries);
+        Result<int> saved = save_subtitles(id, subtitles);
         REQUIRE_MESSAGE(saved.has_value(), saved.error());
     }
     // "Hello/A/happy|..."
     std::string lines() const
     {
         std::string all;
-        for (const Json& line : load("source"))
-            all += fmt::format("{}{}/{}/{}", all.empty() ? "" : "|", member_or(line, "text", ""),
-                               member_or(line, "speaker", "-"), member_or(line, "emotion", "-"));
+        for (const EditedLine& line : load(Track::Source))
+            all += fmt::format("{}{}/{}/{}", all.empty() ? "" : "|", line.cue.text, *line.speaker,
+                               *line.emotion);
         return all;
     }
     void merge_second_and_third() const
     {
-        Json both;
-        for (const char* track : {"source", "target"}) {
-            Json entries = load(track);
-            entries[1]["text"] =
-                entries[1]["text"].get<std::string>() + " " + entries[2]["text"].get<std::string>();
-            entries[1]["end"] = entries[2]["end"];
-            entries.erase(2);
-            both[track] = entries;
-        }
-        save("both", both);
+        auto merged = [&](Track track) {
+            std::vector<EditedLine> lines = load(track);
+            lines[1].cue.text += " " + lines[2].cue.text;
+            lines[1].cue.end = lines[2].cue.end;
+            lines.erase(lines.begin() + 2);
+            return lines;
+        };
+        save({merged(Track::Source), merged(Track::Target)});
     }
 };
 
@@ -60,11 +58,11 @@ TEST_CASE_FIXTURE(SpokenFilm,
                   "Every line keeps its speaker and emotion through a merge, and a discard brings all back")
 {
     const std::string before = lines();
-    REQUIRE(before == "Hello/A/happy|Are you/B/-|there?/B/-|Yes/A/sad");
+    REQUIRE(before == "Hello/A/happy|Are you/B/|there?/B/|Yes/A/sad");
     write("voice/clips/clip_0004.wav", "old");
     merge_second_and_third();
 
-    CHECK(lines() == "Hello/A/happy|Are you there?/B/-|Yes/A/sad");
+    CHECK(lines() == "Hello/A/happy|Are you there?/B/|Yes/A/sad");
     CHECK(read_json("srt/speakers.json")["segment_speakers"] == Json{{"1", "A"}, {"2", "B"}, {"3", "A"}});
     CHECK(read_json("srt/speakers.json")["own"] == 1);
     CHECK(read_json("srt/emotions.json")[1]["event"] == "BGM");
@@ -73,40 +71,35 @@ TEST_CASE_FIXTURE(SpokenFilm,
     CHECK(read("srt/target.srt") == srt("0-2 Hola|2-4 Estás|4-6 ahí?|6-8 Sí"));
 
     CHECK(*read_edit_flags(id) == EditFlags{.srt = true, .source = true, .speakers = true, .emotions = true});
-    CHECK(discard_edits(id)->at("discarded_source") == true);
+    CHECK(discard_edits(id)->edits.source);
     CHECK(lines() == before);
-    CHECK(load("target").size() == 4);
+    CHECK(load(Track::Target).size() == 4);
     CHECK(read_json("voice/clips/clips_metadata.json").size() == 3);
-    CHECK(discard_edits(id)->at("discarded_source") == false);
+    CHECK_FALSE(discard_edits(id)->edits.source);
 
     merge_second_and_third();
     REQUIRE(apply_edit_srt(id));
     CHECK(read("srt/target.srt") == srt("0-2 Hola|2-6 Estás ahí?|6-8 Sí"));
     CHECK(*read_edit_flags(id) == EditFlags{});
-    CHECK(discard_edits(id)->at("discarded_speakers") == false);
-    CHECK(lines() == "Hello/A/happy|Are you there?/B/-|Yes/A/sad");
+    CHECK_FALSE(discard_edits(id)->edits.speakers);
+    CHECK(lines() == "Hello/A/happy|Are you there?/B/|Yes/A/sad");
 }
 
 TEST_CASE_FIXTURE(SpokenFilm, "An edited word changes nothing but its file")
 {
     const std::string speakers = read("srt/speakers.json"), emotions = read("srt/emotions.json");
-    Json entries = load("source");
-    entries[1]["text"] = "Are you\n\n--> really";
-    save("source", entries);
-    CHECK(load("source")[1]["text"] == "Are you\n--> really");
+    std::vector<EditedLine> entries = load(Track::Source);
+    entries[1].cue.text = "Are you\n\n--> really";
+    save({.source = entries});
+    CHECK(load(Track::Source)[1].cue.text == "Are you\n--> really");
     CHECK(read("srt/speakers.json") == speakers);
     CHECK(read("srt/emotions.json") == emotions);
 
-    entries = load("target");
-    entries[1]["text"] = ""; // stays a line: the next ones keep their places
-    save("target", entries);
-    CHECK(load("target")[3]["text"] == "Sí");
-    CHECK(load("target")[1]["text"] == "");
-
-    for (const char* damaged : {"null", "{}", R"([{"start": "soon"}])"})
-        CHECK_FALSE(save_subtitles(id, "target", Json::parse(damaged)));
-    CHECK(save_subtitles(id, "Source", entries).error() == "[ERR_SUBTITLE_PARSE] Invalid srt_type");
-    CHECK(load("target").size() == 4);
+    entries = load(Track::Target);
+    entries[1].cue.text = ""; // stays a line: the next ones keep their places
+    save({.target = entries});
+    CHECK(load(Track::Target)[3].cue.text == "Sí");
+    CHECK(load(Track::Target)[1].cue.text == "");
 }
 
 TEST_CASE_FIXTURE(SpokenFilm, "A line that two voices share can get one speaker")
@@ -114,48 +107,48 @@ TEST_CASE_FIXTURE(SpokenFilm, "A line that two voices share can get one speaker"
     write("srt/original.srt", srt("0-2 Hello|2-3 Are|3-4 you|4-6 there?|6-8 Yes"));
     write("srt/gender_split_map.json", R"([{"original_index": 2, "lines": 5,
         "parts": [{"speaker": "B__MALE"}, {"speaker": "B__FEMALE"}]}])");
-    REQUIRE(lines() == "Hello/A/happy|Are/B__MALE/-|you/B__FEMALE/-|there?/B/-|Yes/A/sad");
-    CHECK(load("source")[3]["segment"] == 3);
+    REQUIRE(lines() == "Hello/A/happy|Are/B__MALE/|you/B__FEMALE/|there?/B/|Yes/A/sad");
+    CHECK(load(Track::Source)[3].segment == 3);
 
-    Json entries = load("source");
-    entries[2]["speaker"] = "A";
-    entries[2]["emotion"] = "angry";
-    save("source", entries);
-    CHECK(lines() == "Hello/A/happy|Are/B__MALE/-|you/A/angry|there?/B/-|Yes/A/sad");
+    std::vector<EditedLine> entries = load(Track::Source);
+    entries[2].speaker = "A";
+    entries[2].emotion = "angry";
+    save({.source = entries});
+    CHECK(lines() == "Hello/A/happy|Are/B__MALE/|you/A/angry|there?/B/|Yes/A/sad");
     REQUIRE(discard_edits(id));
     REQUIRE(set_segment_speaker(id, 2, "C"));
-    CHECK(lines() == "Hello/A/happy|Are/C/-|you/C/-|there?/B/-|Yes/A/sad");
+    CHECK(lines() == "Hello/A/happy|Are/C/|you/C/|there?/B/|Yes/A/sad");
 }
 
 TEST_CASE_FIXTURE(SpokenFilm, "Subtitles from elsewhere replace the translation, but not with nothing")
 {
     write("mine.srt", srt("0-4 Uno|4-8 Dos"));
     REQUIRE(import_subtitles(id, folder / "mine.srt"));
-    CHECK(load("target").size() == 2);
-    CHECK(lines() == "Hello/A/happy|Are you/B/-|there?/B/-|Yes/A/sad");
+    CHECK(load(Track::Target).size() == 2);
+    CHECK(lines() == "Hello/A/happy|Are you/B/|there?/B/|Yes/A/sad");
     write("mine.srt", "no subtitles");
     CHECK_FALSE(import_subtitles(id, folder / "mine.srt"));
-    CHECK(load("target").size() == 2);
+    CHECK(load(Track::Target).size() == 2);
 }
 
 TEST_CASE_FIXTURE(EditedFilm, "Settings are changed in a copy, until they are thrown away")
 {
     REQUIRE(change_project(id, [](Json& record) { record["tts_model"] = "fast"; }));
-    CHECK(init_edit(id)->at("has_edit") == false);
+    CHECK_FALSE(init_edit(id)->existed);
     REQUIRE(update_edited_settings(
         id, {{"tts_model", "fast"}, {"name", "x"}, {"subtitle_style", {{"font_size", 40}, {"odd", 1}}}}));
     REQUIRE(set_edited_font(id, "Noto Sans"));
     REQUIRE(set_speaker_voice(id, "A", "en-anna"));
-    CHECK(json_text(*get_changed_keys(id)) ==
-          R"({"keys":["subtitle_style.font_size","subtitle_style.target_font_family","speaker_voice_map"]})");
-    Json changed(*init_edit(id));
-    CHECK(changed["has_edit"] == true);
-    CHECK(changed["settings"]["subtitle_style"] ==
-          Json{{"font_size", 40}, {"target_font_family", "Noto Sans"}});
-    CHECK_FALSE(changed["settings"].contains("name"));
+    CHECK(*get_changed_keys(id) == std::vector<std::string>{"subtitle_style.font_size",
+                                                            "subtitle_style.target_font_family",
+                                                            "speaker_voice_map"});
+    EditCopy copy = *init_edit(id);
+    CHECK(copy.existed);
+    CHECK(copy.settings["subtitle_style"] == Json{{"font_size", 40}, {"target_font_family", "Noto Sans"}});
+    CHECK_FALSE(copy.settings.contains("name"));
 
-    CHECK(discard_edits(id)->at("discarded_settings") == true);
-    CHECK(json_text(*get_changed_keys(id)) == R"({"keys":[]})");
+    CHECK(discard_edits(id)->edits.settings);
+    CHECK(get_changed_keys(id)->empty());
     CHECK_FALSE(load_project_record(id)->contains("speaker_voice_map"));
     REQUIRE(set_speaker_voice(id, "A", "en-anna"));
     CHECK(load_project_record(id)->at("speaker_voice_map")["A"]["role"] == "en-anna");
@@ -166,9 +159,9 @@ TEST_CASE_FIXTURE(SpokenFilm, "A clip is stored only for the line that it was ma
     ClipLine line = find_clip_line(folder, Track::Target, 3).value();
     CHECK(line.speaker == "B");
     write("new.wav", "sound");
-    Json entries = load("source");
-    entries[2]["speaker"] = "A";
-    save("source", entries);
+    std::vector<EditedLine> entries = load(Track::Source);
+    entries[2].speaker = "A";
+    save({.source = entries});
     CHECK(store_clip(id, Track::Target, line, folder / "new.wav").error() ==
           "[ERR_LINE_CHANGED] The line was changed while its sound was made");
     line = find_clip_line(folder, Track::Target, 3).value();

@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "base/json.h"
+#include "base/text.h"
 #include "projects/empty_store.h"
 #include "projects/project.h"
 
