@@ -42,27 +42,25 @@ constexpr auto MOSS_SPEECH_FILES = {
     "moss_tts_local_shared.data",
 };
 
+// No repository has all of them; they are the same weights in each.
 std::vector<ModelFile> qwen3_files()
 {
-    std::vector<ModelFile> files = from_storage({
-        "config.json",
-        "vocab.json",
-        "merges.txt",
-        "tokenizer_config.json",
-        "cpu_int4/manifest.json",
-        "cpu_int4/code_predictor.onnx",
-        "cpu_int4/codec_embed.onnx",
-        "cpu_int4/residual_embed.onnx",
-        "cpu_int4/speaker_encoder.onnx",
-        "cpu_int4/talker.onnx",
-        "cpu_int4/talker_cache.onnx",
-        "cpu_int4/text_embed.onnx",
-        "cpu_int4/tok_decoder.onnx",
-        "cpu_int4/tok_encoder.onnx",
-        "embeddings/talker_codec_embedding.npy",
-    });
+    std::vector<ModelFile> files =
+        from_hub("Qwen/Qwen3-TTS-12Hz-0.6B-Base",
+                 {"config.json", "vocab.json", "merges.txt", "tokenizer_config.json"});
+    std::ranges::move(
+        from_hub("onnx-community/Qwen3-TTS-12Hz-0.6B-Base",
+                 {"cpu_int4/manifest.json", "cpu_int4/code_predictor.onnx", "cpu_int4/codec_embed.onnx",
+                  "cpu_int4/residual_embed.onnx", "cpu_int4/speaker_encoder.onnx",
+                  "cpu_int4/talker_cache.onnx", "cpu_int4/text_embed.onnx", "cpu_int4/tok_decoder.onnx",
+                  "cpu_int4/tok_encoder.onnx"}),
+        std::back_inserter(files));
+    auto add_table = [&](const std::string& name) {
+        files.push_back({name, "wavekat/Qwen3-TTS-0.6B-Base-ONNX", name});
+    };
+    add_table("embeddings/talker_codec_embedding.npy");
     for (int i = 0; i < 15; ++i)
-        files.push_back({.name = fmt::format("embeddings/cp_codec_embedding_{}.npy", i)});
+        add_table(fmt::format("embeddings/cp_codec_embedding_{}.npy", i));
     return files;
 }
 

@@ -147,7 +147,7 @@ make_talker_cache()
 make_code_predictor()
 make_speaker_encoder()
 make_tok_decoder()
-for unused in "talker", "tok_encoder", "codec_embed", "residual_embed":
+for unused in "tok_encoder", "codec_embed", "residual_embed":
     make_unused(unused)
 np.save(model / "embeddings/talker_codec_embedding.npy", np.zeros((VOCABULARY, ROW), np.float32))
 for group in range(GROUPS - 1):

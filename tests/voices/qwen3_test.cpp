@@ -55,10 +55,10 @@ TEST_CASE("a Qwen3 folder says exactly what is wrong with it")
                   "Failed to parse config.json: `hidden_size`: "},
              Edit{"config.json", R"({"talker_config": {"hidden_size": 1024.0}})",
                   "Failed to parse config.json: "},
-             Edit{"cpu_int4/manifest.json", R"({"sub_models": {"talker": {"filename": null}}})",
+             Edit{"cpu_int4/manifest.json", R"({"sub_models": {"talker_cache": {"filename": null}}})",
                   "Failed to parse manifest.json: `filename`: "},
              Edit{"cpu_int4/manifest.json", R"({"sub_models": {"text_embed": {"filename": "none"}}})",
-                  "manifest.json missing sub_model: talker"},
+                  "manifest.json missing sub_model: talker_cache"},
              Edit{"cpu_int4/talker_cache.onnx", "no graph", "Failed to load ONNX model "},
              Edit{"vocab.json", "", "Tokenizer vocab.json not found: "},
              Edit{"tokenizer_config.json", "",
@@ -88,7 +88,7 @@ TEST_CASE("a Qwen3 folder says exactly what is wrong with it")
     CHECK(config.talker.vocab_size == 3072);
     CHECK(config.tts_pad_token_id == 151671);
 
-    fs::remove(model / "cpu_int4/talker.onnx");
+    fs::remove(model / "cpu_int4/talker_cache.onnx");
     CHECK(QWEN3_ENGINE.rules.load(model).error().kind == ErrorKind::UnusableModel); // fetched anew
 }
 

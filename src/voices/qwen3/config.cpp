@@ -107,7 +107,6 @@ struct SubModel {
 };
 constexpr SubModel SUB_MODELS[] = {
     {"text_embed", &Qwen3Config::text_embed_path},
-    {"talker", &Qwen3Config::talker_path},
     {"talker_cache", &Qwen3Config::talker_cache_path},
     {"code_predictor", &Qwen3Config::code_predictor_path},
     {"speaker_encoder", &Qwen3Config::speaker_encoder_path},

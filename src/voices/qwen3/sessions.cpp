@@ -20,7 +20,6 @@ struct Graph {
 };
 constexpr Graph GRAPHS[] = {
     {"text_embed", &Qwen3Config::text_embed_path, &Qwen3Sessions::text_embed},
-    {"talker", &Qwen3Config::talker_path, &Qwen3Sessions::talker, 0},
     {"talker_cache", &Qwen3Config::talker_cache_path, &Qwen3Sessions::talker_cache, 5},
     {"code_predictor", &Qwen3Config::code_predictor_path, &Qwen3Sessions::code_predictor},
     {"speaker_encoder", &Qwen3Config::speaker_encoder_path, &Qwen3Sessions::speaker_encoder},

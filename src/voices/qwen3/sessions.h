@@ -12,8 +12,7 @@
 struct Qwen3Sessions {
     Qwen3Config config;
     std::unique_ptr<InferenceSession> text_embed;
-    // The large model, without and with a memory of what it has read. Speech is made with the second.
-    std::unique_ptr<InferenceSession> talker, talker_cache;
+    std::unique_ptr<InferenceSession> talker_cache;   // the large model, with a memory of what it has read
     std::unique_ptr<InferenceSession> code_predictor; // from its state to the other codes of a frame
     std::unique_ptr<InferenceSession> speaker_encoder;
     std::unique_ptr<InferenceSession> tok_encoder, tok_decoder; // between sound and codes
