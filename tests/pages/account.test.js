@@ -43,3 +43,14 @@ test("A sign-in through the browser follows the user, not the other way round", 
     assert.equal(page.run("api.token"), "t");
     assert.equal(page.run("router.path()"), "/about");
 });
+
+test("The account's pages take each other's place, and another language keeps what was typed", async () => {
+    const page = await openPages({ path: "/login" });
+    const shown = () => [...page.document.querySelectorAll("#auth-container form")].map(({ id }) => id);
+    await page.open("/register");
+    assert.deepEqual(shown(), ["registerForm"]);
+    page.document.getElementById("regEmail").value = "ann@example.org";
+    await page.run("I18N").setLang("zh");
+    assert.deepEqual(shown(), ["registerForm"]);
+    assert.equal(page.document.getElementById("regEmail").value, "ann@example.org");
+});

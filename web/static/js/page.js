@@ -78,11 +78,12 @@ function showPage(markup, { actions = {}, onLeave = null, onLanguage } = {}) {
 function showFrame({ layout, page }, root) {
     const app = document.getElementById("app");
     app.replaceChildren();
+    const place = layout === "account" ? document.getElementById("auth-container") : app;
     if (layout === "account") hideNav();
     else showNav();
     if (layout === "window") enterFullScreen();
     if (page) setPageName(t(page));
-    (layout === "account" ? document.getElementById("auth-container") : app).append(root);
+    place.replaceChildren(root);
     // The same page in another language stays where it is.
     const view = `${router.path()} ${root.className}`;
     const isNew = view !== shownView;
