@@ -63,10 +63,12 @@ std::optional<std::string_view> work_in_flight()
     return {};
 }
 
-// An installed update does not wait for the answer to the question.
-bool may_exit(int code)
+bool may_exit(WindowShell& shell, int code)
 {
-    return quit_gate().may_quit(work_in_flight()) || code == RESTART_EXIT_CODE;
+    if (quit_gate().may_quit(work_in_flight()))
+        return true;
+    shell.focus_window(MAIN_WINDOW);  // which now asks, and may be minimised
+    return code == RESTART_EXIT_CODE; // an installed update does not wait for the answer
 }
 
 void show_running_window(WindowShell& shell, const std::vector<std::string>& arguments)
@@ -134,8 +136,8 @@ int run(const std::vector<std::string>& arguments)
     receive_deep_links(deep_links_among(arguments));
     instance->listen([&](const std::vector<std::string>& others) { show_running_window(**shell, others); });
 
-    int code = (*shell)->run(
-        {.on_call = [&](PageCall call) { dispatcher.invoke(std::move(call)); }, .may_exit = may_exit});
+    int code = (*shell)->run({.on_call = [&](PageCall call) { dispatcher.invoke(std::move(call)); },
+                              .may_exit = [&](int exit_code) { return may_exit(**shell, exit_code); }});
     instance->stop_listening();
     if (code != RESTART_EXIT_CODE || !work_in_flight())
         send_app_event("app_exit");

@@ -97,8 +97,10 @@ test("Closing the window while a project is processed asks first", async (t) => 
         data: { name: "Holidays", project_type: 3, source_file: film, source_language: "en" },
     });
     await app.invoke("start_pipeline", { projectId: id });
-    app.closeWindow();
+    app.desktop("windowminimize", "--sync");
+    await app.invoke("quit_app"); // as by "Close" in the taskbar
     await app.waitForText("A task is still running. Quit anyway?");
+    await app.waitUntil('return !(await lumastra.invoke("plugin:window|is_minimized"))');
     if (process.env.PICTURES) await app.screenshot(path.join(process.env.PICTURES, "quit.png"));
     await app.press("Escape");
     assert.equal(await app.run("return 1 + 1"), 2);

@@ -19,8 +19,8 @@ test("Errors in the user's words", async () => {
 
 test("Dialogs answer however they are closed", async () => {
     const page = await openPages();
-    const press = (key) =>
-        page.document.body.dispatchEvent(new page.window.KeyboardEvent("keydown", { key, bubbles: true }));
+    const press = (key, more) =>
+        page.document.body.dispatchEvent(new page.window.KeyboardEvent("keydown", { key, bubbles: true, ...more }));
     const cases = [
         ["showConfirm", () => press("Escape"), false],
         ["showConfirm", () => press("Enter"), true],
@@ -36,6 +36,8 @@ test("Dialogs answer however they are closed", async () => {
     // Of two dialogs only the upper one hears the keys.
     page.run("showErrorModal")("one", "");
     page.run("showErrorModal")("two", "");
+    press(",", { ctrlKey: true }); // opens the settings, were there no dialog
+    assert.equal(page.run("router.path()"), "/about");
     press("Escape");
     await page.settle(200);
     assert.deepEqual([...page.document.querySelectorAll(".modal__title")].map((title) => title.textContent), ["one"]);

@@ -244,10 +244,6 @@ function showModal(title, message, type = "info", options = {}) {
     return showErrorModal(title, message, { icon: modalIcon(type), ...options });
 }
 
-function closeErrorModal() {
-    topModal()?.remove();
-}
-
 // --- Toasts ---
 
 const MAX_TOASTS = 5;

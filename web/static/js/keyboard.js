@@ -1,8 +1,8 @@
 // The shortcuts of the whole program. Ctrl is Command on a Mac.
 
 const SHORTCUTS = {
-    q: () => quitProgram(),
-    w: () => quitProgram(), // there is one window
+    q: quitProgram,
+    w: quitProgram, // there is one window
     n: () => (window.showNewProjectForm ? requestNewProject() : router.navigate("/")),
     o: () => router.navigate("/"),
     ",": () => router.navigate("/settings"),
@@ -35,7 +35,7 @@ document.addEventListener("keydown", (event) => {
     const action = event.shiftKey ? SHORTCUTS[`shift+${key}`] : SHORTCUTS[key];
     if (!action) return;
     event.preventDefault();
-    action();
+    if (!topModal() || action === quitProgram) action(); // an open dialog comes first
 });
 
 function focusSearchField(event) {
