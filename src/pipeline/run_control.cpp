@@ -9,6 +9,20 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
 
+// What the pages hear when the run is over; no outcome when a bug ended it.
+PipelineEvent last_event(const std::string& project_id, const std::optional<Result<RunOutcome>>& outcome)
+{
+    if (!outcome)
+        return flow_error(project_id, "Internal error: pipeline task panicked", "ERR_PIPELINE_PANIC");
+    if (*outcome)
+        return (*outcome)->paused ? flow_paused(project_id) : flow_finished(project_id);
+    const ErrorText& error = outcome->error();
+    if (error.kind == ErrorKind::Cancelled)
+        return flow_cancelled(project_id);
+    auto coded = parse_error_code(error);
+    return flow_error(project_id, error, coded ? std::optional(coded->code) : std::nullopt);
+}
+
 }
 
 RunControl::RunControl(Runner runner, RunSurroundings surroundings, Tasks& tasks)
@@ -52,49 +66,32 @@ void RunControl::process(const Run& run, std::stop_token program_ends)
     std::stop_callback stop_with_program(program_ends, [stop = run.stop]() mutable { stop.request_stop(); });
     std::optional<Result<RunOutcome>> outcome;
     run_guarded("pipeline", [&] { outcome = m_runner(run.project_id, run.stop.get_token()); });
-    if (outcome) {
-        release();
-        report(run.project_id, *outcome);
-        return;
+    if (!outcome) {
+        log_error(LOG, "[Pipeline] Pipeline task for project {} terminated abnormally", run.project_id);
+        (void)update_project_status(run.project_id, ProjectStatus::Failed);
     }
-    log_error(LOG, "[Pipeline] Pipeline task for project {} terminated abnormally", run.project_id);
-    (void)update_project_status(run.project_id, ProjectStatus::Failed);
-    release();
-    m_surroundings.send(
-        flow_error(run.project_id, "Internal error: pipeline task panicked", "ERR_PIPELINE_PANIC"));
     m_surroundings.taskbar({});
+    release(last_event(run.project_id, outcome));
+    if (outcome)
+        notify(run.project_id, *outcome);
 }
 
-// From here on the next run may start, while this one still tells how it ended.
-void RunControl::release()
+// From here on the next run may start; what it tells comes behind `last`.
+void RunControl::release(std::optional<PipelineEvent> last)
 {
     {
         std::lock_guard lock(m_lock);
         m_run.reset();
+        if (last)
+            m_surroundings.send(*std::move(last));
     }
     m_released.notify_all();
 }
 
-void RunControl::report(const std::string& project_id, const Result<RunOutcome>& outcome)
-{
-    bool cancelled = !outcome && outcome.error().kind == ErrorKind::Cancelled;
-    bool paused = outcome && outcome->paused;
-    if (cancelled) {
-        m_surroundings.send(flow_cancelled(project_id));
-    } else if (!outcome) {
-        auto coded = parse_error_code(outcome.error());
-        m_surroundings.send(
-            flow_error(project_id, outcome.error(), coded ? std::optional(coded->code) : std::nullopt));
-    } else {
-        m_surroundings.send(paused ? flow_paused(project_id) : flow_finished(project_id));
-    }
-    m_surroundings.taskbar({});
-    if (!cancelled && !paused)
-        notify(project_id, outcome);
-}
-
 void RunControl::notify(const std::string& project_id, const Result<RunOutcome>& outcome)
 {
+    if (outcome ? outcome->paused : outcome.error().kind == ErrorKind::Cancelled)
+        return; // as the user wanted it
     auto record = load_project_record(project_id);
     if (!record)
         return;

@@ -52,8 +52,7 @@ private:
     };
     Result<> enter(const Run& run);
     void process(const Run& run, std::stop_token program_ends);
-    void release();
-    void report(const std::string& project_id, const Result<RunOutcome>& outcome);
+    void release(std::optional<PipelineEvent> last = {});
     void notify(const std::string& project_id, const Result<RunOutcome>& outcome);
 
     Runner m_runner;

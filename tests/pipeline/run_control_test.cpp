@@ -47,6 +47,7 @@ TEST_CASE("One project is processed at a time")
     CHECK(runs.running_project() == first.id);
     runs.request_pipeline_cancel(first.id);
     CHECK(runs.wait_for_pipeline_exit(first.id, 10s));
+    CHECK(first.story() == std::vector<std::string>{"flow_cancelled"}); // before the next run tells anything
     REQUIRE(runs.open_pipeline_run(second.id));
     tasks.stop(); // as when the program ends
     CHECK_FALSE(runs.running_project());
