@@ -24,6 +24,8 @@ test("A refused request says what is wrong where it is wrong", async () => {
         ["/register", "registerForm", register, 409, { error_code: "ERR_EMAIL_ALREADY_REGISTERED" }, "#regEmailError", /already/],
         ["/register", "registerForm", register, 400, { error: "Code expired" }, "#regCodeError", /expired/],
         ["/register", "registerForm", register, 400, { error: "Invalid code" }, "#regCodeError", /^Incorrect/],
+        ["/register", "registerForm", register, 400, { error_code: "ERR_NEW", error: "Invalid email" }, ".modal__message", /^Invalid email$/],
+        ["/register", "registerForm", register, 404, { error_code: "ERR_NEW", error: "Service not found" }, ".modal__message", /^Service/],
     ];
     for (const [path, form, values, status, body, place, words] of cases) {
         const page = await openPages({ path, answers: { login: refusal(status, body), register: refusal(status, body) } });

@@ -68,6 +68,11 @@ function startCountdown(button) {
     return stop;
 }
 
+// To find out which field a refusal is about. The reply as a whole always speaks of an "error_code".
+function refusalWords(error) {
+    return error.status ? `${error.error_code} ${error.service_words}` : errorText(error);
+}
+
 function isTooFrequent(error) {
     return /too many|rate limit|frequent/i.test(errorText(error));
 }

@@ -405,14 +405,17 @@ class ApiClient {
     }
 }
 
-// The error that callers get. `_shownToUser` tells the error collector that a caller deals with it.
+// The error that callers get. `_shownToUser` tells the error collector that a caller deals with it; `service_words` is
+// what the service wrote for the user.
 function apiError(failure) {
     const text = typeof failure === "string" ? failure : (failure?.message ?? String(failure));
     const error = Object.assign(new Error(text), { _shownToUser: true });
-    const answer = /^Backend error \((\d+)\): (.*)$/s.exec(text);
-    if (answer) {
-        error.status = Number(answer[1]);
-        error.error_code = serviceErrorCode(answer[2]);
+    const refusal = /^Backend error \((\d+)\): (.*)$/s.exec(text);
+    if (refusal) {
+        const { error_code: code, error: words, message } = serviceAnswer(refusal[2]);
+        error.status = Number(refusal[1]);
+        error.error_code = code ?? words;
+        error.service_words = [words, message].find((each) => typeof each === "string" && !/^(ERR_|$)/.test(each));
     } else {
         error.error_code = /\[([A-Z_][A-Z0-9_]*)\]/.exec(text)?.[1] ?? /^ERR_\S+/.exec(text)?.[0];
     }
@@ -424,12 +427,11 @@ function loggableError({ message, status, error_code }) {
     return status ? `Backend error (${status}) ${error_code ?? ""}` : message;
 }
 
-function serviceErrorCode(body) {
+function serviceAnswer(body) {
     try {
-        const { error_code, error } = JSON.parse(body);
-        return error_code ?? error;
+        return JSON.parse(body) ?? {};
     } catch {
-        return undefined;
+        return {};
     }
 }
 

@@ -347,17 +347,14 @@ function translatedError(error) {
 }
 
 function plainError(error) {
-    if (error?.status) return serviceError(error);
+    // Never the whole reply, which may be a page.
+    if (error?.status) {
+        return error.service_words ?? tf("The service reported an error ({0}). Please try again later.", [error.status]);
+    }
     const text = errorText(error)
         .replace(/\[ERR_[A-Z0-9_]*\]\s*/g, "")
         .trim();
     return !text || /^ERR_[A-Z0-9_]+$/.test(text) ? t("An error occurred, please try again") : text;
-}
-
-// The service's own words, when it has some; never a whole page of them.
-function serviceError({ status, error_code: words }) {
-    if (typeof words === "string" && !/^ERR_/.test(words)) return words;
-    return tf("The service reported an error ({0}). Please try again later.", [status]);
 }
 
 // --- Two to four views of which one is shown ---

@@ -288,7 +288,7 @@ async function resetPassword() {
 }
 
 function showResetFailure(error) {
-    const text = errorText(error);
+    const text = refusalWords(error);
     if (/incorrect|invalid.*code|code.*invalid/i.test(text)) showFieldError("resetCode", t("Incorrect verification code"));
     else if (/expired|not found/i.test(text)) showFieldError("resetCode", t("Verification code not found or expired"));
     else if (/length|complexity|at least/i.test(text)) showFieldError("resetNewPwd", t(WEAK_PASSWORD));

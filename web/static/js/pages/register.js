@@ -83,12 +83,12 @@ async function handleRegister() {
 }
 
 function showRegistrationFailure(error) {
-    const text = errorText(error);
+    const text = refusalWords(error);
     if (error.error_code === "ERR_EMAIL_ALREADY_REGISTERED") {
         showFieldError("regEmail", displayError(error));
     } else if (/expired|not found.*code|code.*not found/i.test(text)) {
         showFieldError("regCode", t("Verification code expired, please resend (valid for 5 minutes)"));
-    } else if (/incorrect|invalid/i.test(text)) {
+    } else if (/incorrect|invalid/i.test(text) && !/email|password/i.test(text)) {
         showFieldError("regCode", t("Incorrect verification code"));
     } else {
         showErrorModal(t("Registration failed"), displayError(error));
