@@ -62,6 +62,7 @@ test("Only a real refusal by the service ends the sign-in, and once", async () =
     await Promise.allSettled([1, 2, 3].map(() => api.get("/projects/")));
     assert.equal(api.token, null);
     assert.equal(page.document.querySelectorAll(".modal").length, 1);
+    assert.ok(page.document.getElementById("error-badge").hidden); // no fault of the program
 });
 
 test("Passwords, codes and tokens stay out of the log", async () => {

@@ -382,7 +382,7 @@ class ApiClient {
     }
 
     _handleFailure(error, isCredentialCall) {
-        if (this.isSessionExpiry(error.message, error.status, isCredentialCall)) this._expireSession();
+        if (this.isSessionExpiry(error.message, error.status, isCredentialCall)) this._expireSession(error);
         else if (error.status === 500 && !isCredentialCall) {
             window.autoErrorCollector?.handleError({
                 type: "http_500",
@@ -392,12 +392,12 @@ class ApiClient {
         }
     }
 
-    _expireSession() {
+    _expireSession(error) {
         if (this._expiring) return;
         this._expiring = true;
         this.clearToken();
         localStorage.removeItem("user_email");
-        showError(t("Session expired, please log in again"), "auth", { level: "modal" });
+        showError(t("Session expired, please log in again"), "auth", { level: "modal", error, detail: "" });
         setTimeout(() => {
             router.navigate("/login");
             this._expiring = false;
