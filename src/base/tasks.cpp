@@ -1,8 +1,6 @@
 #include "base/tasks.h"
 
-#include <csignal>
 #include <exception>
-#include <memory>
 #include <typeinfo>
 
 #include <pthread.h>
@@ -15,33 +13,6 @@ constexpr const char* LOG = "lumastra_lib::base::tasks";
 
 std::mutex reporter_lock;
 std::function<void(std::string_view, std::string_view)> fault_reporter; // guarded by reporter_lock
-
-// Room for signal handlers, so that a thread whose own stack is full can still tell of it.
-class SignalStack
-{
-public:
-    SignalStack()
-    {
-        stack_t present;
-        if (::sigaltstack(nullptr, &present) != 0 || !(present.ss_flags & SS_DISABLE))
-            return; // the thread has one
-        m_room = std::make_unique<char[]>(SIZE);
-        stack_t own{.ss_sp = m_room.get(), .ss_flags = 0, .ss_size = SIZE};
-        ::sigaltstack(&own, nullptr);
-    }
-    ~SignalStack()
-    {
-        stack_t none{.ss_sp = nullptr, .ss_flags = SS_DISABLE, .ss_size = 0};
-        if (m_room)
-            ::sigaltstack(&none, nullptr);
-    }
-    SignalStack(const SignalStack&) = delete;
-    SignalStack& operator=(const SignalStack&) = delete;
-
-private:
-    static constexpr std::size_t SIZE = 1 << 16;
-    std::unique_ptr<char[]> m_room;
-};
 
 void report_fault(std::string_view task, std::string_view what)
 {
@@ -57,8 +28,6 @@ void report_fault(std::string_view task, std::string_view what)
 
 bool run_guarded(std::string_view name, const std::function<void()>& body)
 {
-    thread_local SignalStack signal_stack;
-    (void)signal_stack;
     try {
         body();
         return true;

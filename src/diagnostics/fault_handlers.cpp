@@ -7,10 +7,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <exception>
+#include <memory>
 #include <mutex>
 #include <thread>
 
+#include <dlfcn.h>
 #include <execinfo.h>
+#include <pthread.h>
 #include <semaphore.h>
 #include <ucontext.h>
 #include <unistd.h>
@@ -112,6 +115,42 @@ void on_task_fault(std::string_view task, std::string_view what)
         background_tasks().spawn("crash-event", [fault](std::stop_token) { send_crash_event(fault); });
 }
 
+// Room for the handlers, so that a thread whose own stack is full can still tell of it.
+class HandlerStack
+{
+public:
+    HandlerStack()
+    {
+        stack_t own{.ss_sp = m_room.get(), .ss_flags = 0, .ss_size = SIZE};
+        ::sigaltstack(&own, nullptr);
+    }
+    ~HandlerStack()
+    {
+        stack_t none{.ss_sp = nullptr, .ss_flags = SS_DISABLE, .ss_size = 0};
+        ::sigaltstack(&none, nullptr);
+    }
+    HandlerStack(const HandlerStack&) = delete;
+    HandlerStack& operator=(const HandlerStack&) = delete;
+
+private:
+    static constexpr std::size_t SIZE = 1 << 16;
+    std::unique_ptr<char[]> m_room = std::make_unique_for_overwrite<char[]>(SIZE);
+};
+
+using ThreadBody = void* (*)(void*);
+
+struct ThreadStart {
+    ThreadBody body;
+    void* argument;
+};
+
+void* run_with_handler_stack(void* given)
+{
+    ThreadStart start = *std::unique_ptr<ThreadStart>(static_cast<ThreadStart*>(given));
+    HandlerStack room;
+    return start.body(start.argument);
+}
+
 void install_handlers()
 {
     ::sem_init(&crash.happened, 0, 0);
@@ -121,10 +160,8 @@ void install_handlers()
     void* first_use[1];
     ::backtrace(first_use, 1); // loads its library now, not inside a handler
 
-    // A stack of its own for this thread, so that an overflow of the other is reported too.
-    static char stack[1 << 16];
-    stack_t handler_stack{.ss_sp = stack, .ss_flags = 0, .ss_size = sizeof stack};
-    ::sigaltstack(&handler_stack, nullptr);
+    thread_local HandlerStack room_of_first_thread;
+    (void)room_of_first_thread;
     struct sigaction action {};
     action.sa_sigaction = on_fatal_signal;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
@@ -134,6 +171,20 @@ void install_handlers()
     set_fault_reporter(on_task_fault);
 }
 
+}
+
+// Stands before the C library's function of this name, for the libraries too: only the thread itself can ask for
+// its handlers' stack, and most threads are started by libraries.
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, ThreadBody body,
+                              void* argument) noexcept
+{
+    static const auto create =
+        reinterpret_cast<decltype(&::pthread_create)>(::dlsym(RTLD_NEXT, "pthread_create"));
+    auto start = std::make_unique<ThreadStart>(body, argument);
+    int error = create(thread, attributes, run_with_handler_stack, start.get());
+    if (error == 0)
+        (void)start.release(); // it is the thread's now
+    return error;
 }
 
 void init_crash_reporter()

@@ -528,6 +528,7 @@ void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminat
         GTK_MESSAGE_DIALOG(question),
         "The page has crashed several times in a row. Work that is under way goes on. If trying again does "
         "not help, restart the computer or update its graphics driver.");
+    gtk_window_set_title(GTK_WINDOW(question), "Lumastra");
     gtk_dialog_add_buttons(GTK_DIALOG(question), "Quit", GTK_RESPONSE_CLOSE, "Try again", GTK_RESPONSE_OK,
                            nullptr);
     gtk_dialog_set_default_response(GTK_DIALOG(question), GTK_RESPONSE_OK);
@@ -616,6 +617,7 @@ void show_last_message(const std::string& title, const std::string& text)
 {
     if (!gtk_init_check(nullptr, nullptr))
         return;
+    set_window_icon();
     GtkWidget* box = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE,
                                             "%s", title.c_str());
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(box), "%s", text.c_str());

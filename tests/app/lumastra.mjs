@@ -72,8 +72,11 @@ class Lumastra {
 
     // As a crash or a power cut ends it; close() follows.
     kill() {
-        const children = execFileSync("pgrep", ["--parent", this.#driver.pid], { encoding: "utf8" });
-        for (const pid of children.trim().split("\n")) process.kill(Number(pid), "SIGKILL");
+        for (const pid of childrenOf(this.#driver.pid)) process.kill(pid, "SIGKILL");
+    }
+    killPage() { // the process that draws it, as WebKit's own faults do
+        for (const program of childrenOf(this.#driver.pid))
+            for (const pid of childrenOf(program, "WebKitWebProces")) process.kill(pid, "SIGKILL");
     }
 
     async close() {
@@ -175,10 +178,13 @@ class Lumastra {
         const folder = path.join(this.home, "lumastra/logs");
         return readdirSync(folder).map((name) => readFileSync(path.join(folder, name), "utf8")).join("");
     }
+    windows() { // ids of those that bear the program's name, its native messages among them
+        const named = ["search", "--onlyvisible", "--name", "^Lumastra$"];
+        return spawnSync("xdotool", named, { env: this.env, encoding: "utf8" }).stdout.trim().split("\n").filter(Boolean);
+    }
     // Moves, sizes or keys that reach the main window from outside: desktop("windowsize", "900", "600").
     desktop(action, ...args) {
-        const window = execFileSync("xdotool", ["search", "--onlyvisible", "--name", "^Lumastra$"], { env: this.env });
-        const id = String(window).trim().split("\n")[0];
+        const [id] = this.windows();
         execFileSync("xdotool", [action, ...(args[0] === "--sync" ? [args.shift()] : []), id, ...args], { env: this.env });
     }
     closeWindow() { // by the window manager's key
@@ -237,6 +243,10 @@ class Lumastra {
         this.#children.push(child);
         return child;
     }
+}
+
+function childrenOf(pid, name = "") {
+    return spawnSync("pgrep", ["--parent", pid, name], { encoding: "utf8" }).stdout.split("\n").filter(Boolean).map(Number);
 }
 
 async function ask(address, method, body) {

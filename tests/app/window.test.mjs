@@ -1,9 +1,11 @@
 // The window as a user meets it. Each test has a screen and a home folder of its own.
 import assert from "node:assert/strict";
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 
 import { PROGRAM, makeHome, openLumastra } from "./lumastra.mjs";
 
@@ -109,4 +111,25 @@ test("Closing the window while a project is processed asks first", async (t) => 
     await app.waitForText("A task is still running. Quit anyway?");
     app.closeWindow(); // the second request is honoured
     await app.waitForEnd();
+});
+
+test("A page that crashes again and again is not loaded for ever: the screen says so", async (t) => {
+    const app = await openLumastra(t);
+    while (app.windows().length < 2) {
+        app.killPage();
+        await sleep(200);
+    }
+    spawnSync("xdotool", ["key", "Tab", "Return"], { env: app.env }); // to "Quit"
+    await app.waitForEnd();
+});
+
+test("An unusable data folder is told on the screen", async (t) => {
+    const app = await openLumastra(t);
+    const home = makeHome();
+    writeFileSync(path.join(home, "lumastra"), "a file in its place");
+    const second = spawn(PROGRAM, { env: { ...app.env, HOME: home }, stdio: "ignore" });
+    const ended = once(second, "exit");
+    while (app.windows().length < 2) await sleep(50);
+    app.desktop("key", "Return"); // "Close"
+    assert.deepEqual(await ended, [1, null]);
 });

@@ -30,6 +30,12 @@ std::string report_of(void (*fault)(), int& signal)
     return report ? get_crash_report_content(report->id).value_or("") : "";
 }
 
+int fill_the_stack(int depth)
+{
+    volatile int room[1000] = {depth};
+    return depth < 0 ? 0 : fill_the_stack(depth + 1) + room[0];
+}
+
 }
 
 TEST_CASE("Every kind of fault leaves a report")
@@ -43,6 +49,10 @@ TEST_CASE("Every kind of fault leaves a report")
         report_of([] { std::thread([] { throw std::runtime_error("broken invariant"); }).join(); }, signal);
     CHECK(signal == SIGABRT);
     CHECK(text.contains("Message: broken invariant"));
+
+    text = report_of([] { std::thread(fill_the_stack, 0).join(); }, signal);
+    CHECK(signal == SIGSEGV);
+    CHECK(text.contains("Message: Segmentation fault"));
 
     text =
         report_of([] { run_guarded("thumbnails", [] { throw std::runtime_error("task fault"); }); }, signal);
