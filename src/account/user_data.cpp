@@ -15,6 +15,7 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::services::user";
 constexpr const char* NOBODY = "unknown";
 constexpr const char* BATCH_QUEUE_FILE = "batch_queue.json";
+constexpr const char* OWNER_FILE = ".account"; // in a project of the guest: who alone may take it over
 
 std::mutex switch_lock; // one change of user after the other
 Guarded<std::vector<std::function<void()>>> changed_listeners;
@@ -45,7 +46,7 @@ void remove_if_empty(const fs::path& folder)
 class Migration
 {
 public:
-    Migration(const UserFolders& guest, const UserFolders& account)
+    Migration(const UserFolders& guest, const UserFolders& account) : m_account(account.home.filename())
     {
         if (guest.projects != account.projects)
             move_projects(guest.projects, account.projects);
@@ -61,6 +62,8 @@ public:
 private:
     void move_entry(const fs::path& from, fs::path to, NameTaken taken)
     {
+        if (read_file(from / OWNER_FILE).value_or(m_account) != m_account)
+            return;
         std::error_code error;
         if (taken == NameTaken::MovesUnderFreeOne) {
             to = free_path(to);
@@ -71,11 +74,14 @@ private:
         fs::create_directories(to.parent_path(), error);
         if (!change_unless_in_use(from, [&] { fs::rename(from, to, error); }))
             error = std::make_error_code(std::errc::device_or_resource_busy);
-        if (error)
+        if (error) {
             log_warn(LOG, "[User] Guest migration failed {} -> {}: {}", from.string(), to.string(),
                      error.message());
-        else
-            m_moved.push_back({from, to});
+            (void)write_file_atomic(from / OWNER_FILE, m_account); // single files are never in use
+            return;
+        }
+        fs::remove(to / OWNER_FILE, error);
+        m_moved.push_back({from, to});
     }
 
     void move_entries(const fs::path& from, const fs::path& to, NameTaken taken)
@@ -103,6 +109,7 @@ private:
             move_entry(from / BATCH_QUEUE_FILE, to / BATCH_QUEUE_FILE, NameTaken::StaysWithGuest);
     }
 
+    std::string m_account; // its folder's name
     std::vector<MovedPath> m_moved;
 };
 
@@ -174,7 +181,7 @@ void restore_current_user()
 void switch_to_guest()
 {
     std::lock_guard lock(switch_lock);
-    // What was in use at the sign-in is still this user's, not the next one's.
+    // What was in use at the sign-in and no longer is.
     tell_moved(move_guest_data(get_config_string("current_user")));
     set_current_user(NOBODY);
     tell_user_changed();

@@ -19,8 +19,9 @@ void on_user_changed(std::function<void()> listener);
 using MovedListener = std::function<void(const std::vector<MovedPath>& moved)>;
 void on_user_data_moved(MovedListener listener);
 
-// Moves the guest's data to the account, sets `current_user`, and tells the listeners. What is in use
-// (base/path_use.h) stays with the guest for now; projects whose name is taken get another one.
+// Moves the guest's data to the account, sets `current_user`, and tells the listeners. Projects whose name is
+// taken get another one. What is in use (base/path_use.h) stays with the guest for now, and no other account
+// can take it over.
 void switch_to_user(const std::string& email);
 void switch_to_guest();
 

@@ -173,8 +173,8 @@ void install_handlers()
 
 }
 
-// Stands before the C library's function of this name, for the libraries too: only the thread itself can ask for
-// its handlers' stack, and most threads are started by libraries.
+// Stands before the C library's function of this name, for the libraries too: only the thread itself can ask
+// for its handlers' stack, and most threads are started by libraries.
 extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, ThreadBody body,
                               void* argument) noexcept
 {

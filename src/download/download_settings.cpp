@@ -78,7 +78,7 @@ Result<> write_settings(const DownloadSettings& settings)
     if (path_exists(file) && !read_settings_file(file))
         move_aside(file);
     // Proxy addresses may hold a password.
-    if (Result<> written = write_file_atomic(file, pretty_json_text(json_of(settings)), 0600); !written) {
+    if (Result<> written = write_user_file(file, pretty_json_text(json_of(settings)), 0600); !written) {
         log_error(LOG, "[Settings] failed to write {}: {}", file, written.error());
         return download_error("ERR_SETTINGS_SAVE_FAILED", written.error().kind);
     }

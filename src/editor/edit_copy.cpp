@@ -88,7 +88,7 @@ Result<> change_copy(const std::string& id, const std::function<void(Json& recor
     const fs::path file = project.folder / "project_edit.json";
     Json copy = TRY(path_exists(file) ? read_object(file) : new_copy(project.folder));
     change(copy);
-    if (Result<> written = write_file_atomic(file, pretty_json_text(copy)); !written) {
+    if (Result<> written = write_user_file(file, pretty_json_text(copy)); !written) {
         log_error(EDITOR_LOG, "[Editor] Failed to write project_edit.json: {}", written.error());
         return coded_failure(FAILED, "Failed to save project data");
     }
@@ -141,7 +141,7 @@ Result<EditCopy> init_edit(const std::string& id)
     if (!existed) {
         Result<Json> copy = new_copy(project.folder);
         Result<> made =
-            copy ? write_file_atomic(file, pretty_json_text(*copy)) : Result<>(std::unexpected(copy.error()));
+            copy ? write_user_file(file, pretty_json_text(*copy)) : Result<>(std::unexpected(copy.error()));
         if (!made) {
             log_error(EDITOR_LOG, "[Editor] Failed to create edit copy: {}", made.error());
             return coded_failure(FAILED, "Failed to prepare editor data");

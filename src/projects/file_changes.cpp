@@ -16,7 +16,7 @@ Result<> apply(const fs::path& project_folder, const FileChanges& changes)
         const fs::path file = project_folder / name;
         std::error_code error;
         if (bytes)
-            TRY(write_file_atomic(file, *bytes));
+            TRY(write_user_file(file, *bytes));
         else if (fs::remove(file, error); error)
             return failure("Failed to remove {}: {}", file.string(), system_error(error));
     }
@@ -42,7 +42,7 @@ Result<> change_files(const fs::path& project_folder, const FileChanges& changes
     Json journal = Json::object();
     for (const auto& [name, bytes] : changes)
         journal[name] = bytes ? Json(*bytes) : Json();
-    TRY(write_file_atomic(project_folder / JOURNAL, json_text(journal)));
+    TRY(write_user_file(project_folder / JOURNAL, json_text(journal)));
     return finish(project_folder, changes);
 }
 

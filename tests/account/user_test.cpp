@@ -289,6 +289,23 @@ TEST_CASE("The guest's work moves into the account")
     CHECK(get_config_string("current_user") == "unknown");
 }
 
+TEST_CASE("A guest's film that is in use throughout a sign-in belongs to that account alone")
+{
+    FreshStart start;
+    fs::path users = start.home / "lumastra/users", film = "projects/VideoTrans/film";
+    fs::create_directories(users / "guest" / film);
+    {
+        PathUse run = *PathUse::begin(users / "guest" / film);
+        REQUIRE(save_login_session("token", "ann@example.org"));
+        REQUIRE(logout());
+    }
+    REQUIRE(save_login_session("token", "bob@example.org"));
+    REQUIRE(logout());
+    CHECK_FALSE(fs::exists(users / "bob_at_example.org" / film));
+    REQUIRE(save_login_session("token", "ann@example.org"));
+    CHECK(fs::is_empty(users / "ann_at_example.org" / film));
+}
+
 TEST_CASE("The guest's work moves to where the account looks")
 {
     FreshStart start;
