@@ -78,7 +78,8 @@ namespace {
 // Frames that are read, mixed and resampled at a time.
 constexpr std::uint64_t MONO_BLOCK = 65536;
 
-Result<std::vector<float>> read_wav_mono(const fs::path& file, std::uint32_t sample_rate)
+Result<std::vector<float>> read_wav_mono(const fs::path& file, std::uint32_t sample_rate,
+                                         std::stop_token stop)
 {
     Result<WavReader> reader = WavReader::open(file);
     if (!reader)
@@ -101,6 +102,8 @@ Result<std::vector<float>> read_wav_mono(const fs::path& file, std::uint32_t sam
     std::vector<float> samples;
     samples.reserve(resampler ? (frames + block) * sample_rate / format.sample_rate + 1 : frames);
     for (std::uint64_t at = 0; at < frames; at += block) {
+        if (stop.stop_requested())
+            return failure(ErrorKind::Cancelled, "cancelled");
         std::size_t count = std::min(block, frames - at);
         Result<std::vector<float>> mono = reader->read_mono(at, count);
         if (!mono)
@@ -163,8 +166,8 @@ Result<std::vector<float>> load_audio_mono_f32(const fs::path& file, std::uint32
                                                std::stop_token stop)
 {
     if (ascii_lower(file.extension().string()) == ".wav") {
-        Result<std::vector<float>> samples = read_wav_mono(file, sample_rate);
-        if (samples)
+        Result<std::vector<float>> samples = read_wav_mono(file, sample_rate, stop);
+        if (samples || stop.stop_requested())
             return samples;
         log_warn(DIARIZE_LOG, "[Diarize Native] WAV read failed ({}), trying ffmpeg fallback",
                  samples.error());

@@ -169,6 +169,7 @@ Result<DiarizationOutput> run_speaker_diarization(const DiarizationRequest& requ
                 *request.speaker_count, found);
             DiarizationRequest free = request;
             free.speaker_count.reset();
+            output->samples = {}; // of a long film they fill half a gigabyte
             output = diarize(free, progress, stop);
         }
     }

@@ -202,8 +202,8 @@ Result<GenderAudio> load_gender_audio(const fs::path& audio, std::stop_token sto
     return GenderAudio{std::move(samples), ANALYSIS_RATE};
 }
 
-std::vector<GenderEstimate> detect_gender_per_segment(const GenderAudio& audio,
-                                                      std::span<const SoundSpan> segments)
+std::vector<GenderEstimate>
+detect_gender_per_segment(const GenderAudio& audio, std::span<const SoundSpan> segments, std::stop_token stop)
 {
     std::vector<GenderEstimate> genders;
     for (std::size_t i = 0; i < segments.size(); i++) {
@@ -211,7 +211,7 @@ std::vector<GenderEstimate> detect_gender_per_segment(const GenderAudio& audio,
         auto first = saturate<std::size_t>(start * audio.sample_rate);
         auto last = std::min(saturate<std::size_t>(end * audio.sample_rate), audio.samples.size());
         genders.emplace_back();
-        if (first < last && last - first >= FEWEST_SAMPLES)
+        if (first < last && last - first >= FEWEST_SAMPLES && !stop.stop_requested())
             genders.back() =
                 estimate_gender(std::span(audio.samples).subspan(first, last - first), audio.sample_rate,
                                 fmt::format("seg_{}({:.1f}-{:.1f}s)", i, start, end));
@@ -225,7 +225,7 @@ detect_segment_genders(const fs::path& audio, std::span<const SoundSpan> segment
     if (segments.empty() && path_exists(audio))
         return std::vector<GenderEstimate>();
     GenderAudio sound = TRY(load_gender_audio(audio, stop));
-    return detect_gender_per_segment(sound, segments);
+    return detect_gender_per_segment(sound, segments, stop);
 }
 
 Result<GenderEstimate> detect_file_gender(const fs::path& audio, std::stop_token stop)

@@ -36,8 +36,10 @@ struct GenderAudio {
     std::uint32_t sample_rate = 16000;
 };
 Result<GenderAudio> load_gender_audio(const std::filesystem::path& audio, std::stop_token stop = {});
+// What `stop` kept it from hearing is unknown.
 std::vector<GenderEstimate> detect_gender_per_segment(const GenderAudio& audio,
-                                                      std::span<const SoundSpan> segments);
+                                                      std::span<const SoundSpan> segments,
+                                                      std::stop_token stop = {});
 
 // `label` names the sound in the log.
 GenderEstimate estimate_gender(std::span<const float> samples, std::uint32_t sample_rate,

@@ -160,6 +160,15 @@ std::string escape_ass_text(std::string_view lines)
     return text;
 }
 
+Result<> write_document(const fs::path& ass, std::string_view document)
+{
+    std::error_code ignored; // old projects have no folder for subtitles
+    fs::create_directories(ass.parent_path(), ignored);
+    if (Result<> written = write_file_atomic(ass, document); !written)
+        return failure("Failed to write ASS file: {}", written.error());
+    return {};
+}
+
 int count_text_lines(std::string_view text)
 {
     return static_cast<int>(std::ranges::count(text, '\n')) + 1;
@@ -247,9 +256,7 @@ Result<> convert_srt_to_ass(std::span<const SrtCue> cues, const fs::path& ass, V
     for (const SrtCue& cue : cues)
         document +=
             dialogue_line(0, cue, "Default", 0, escape_ass_text(set_text(cue.text, style.font_family)));
-    if (Result<> written = write_file_atomic(ass, document); !written)
-        return failure("Failed to write ASS file: {}", written.error());
-    return {};
+    return write_document(ass, document);
 }
 
 Result<> convert_srt_to_ass(const fs::path& srt, const fs::path& ass, VideoSize picture,
@@ -296,7 +303,5 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
         if (far.text)
             document += dialogue_line(1, cue, far.style, far_margin, escape_ass_text(*far.text));
     }
-    if (Result<> written = write_file_atomic(ass, document); !written)
-        return failure("Failed to write bilingual ASS file: {}", written.error());
-    return {};
+    return write_document(ass, document);
 }

@@ -62,6 +62,8 @@ Result<> burn_subtitles_task(const fs::path& video, const fs::path& subtitles, c
     if (Result<> provided = provide_font_configuration(); !provided)
         log_warn(LOG, "[Fonts] The system's own font configuration is used: {}", provided.error());
 
+    std::error_code ignored; // old projects have no folder for videos
+    fs::create_directories(output.parent_path(), ignored);
     StagingGuard staged(temp_sibling_mp4_path(output));
     std::vector<std::string> arguments = {"-y", "-i", video.string(), "-vf", ass_filter(subtitles)};
     for (const auto& more : {sound_arguments(video, stop), x264_encode_args(),

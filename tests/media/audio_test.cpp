@@ -83,6 +83,11 @@ TEST_CASE("Any sound as mono samples")
           std::vector<float>(samples.size(), 1000 / 32768.0f));
 
     LogCapture log;
+    std::stop_source stopped;
+    stopped.request_stop();
+    CHECK(load_audio_mono_f32(folder / "a.WAV", 16000, stopped.get_token()).error().kind ==
+          ErrorKind::Cancelled);
+    CHECK_FALSE(log.contains("ffmpeg"));
     fs::path deep = make_media(folder / "deep.wav", "-f lavfi -i sine=440:d=1:r=16000 -c:a pcm_s24le");
     CHECK(load_audio_mono_f32(deep, 16000).value().size() == 16000);
     CHECK(log.contains("WAV read failed (Unsupported bit depth: 24), trying ffmpeg fallback"));

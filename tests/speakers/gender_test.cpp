@@ -65,6 +65,10 @@ TEST_CASE("Spans of a file, one answer each")
                                  Gender::Unknown, Gender::Unknown});
 
     CHECK(detect_segment_genders(folder / "none.wav", spans).value().size() == spans.size());
+    std::stop_source stopped;
+    stopped.request_stop();
+    CHECK(detect_gender_per_segment(load_gender_audio(file).value(), spans, stopped.get_token())[0].gender ==
+          Gender::Unknown);
     CHECK(detect_file_gender(folder / "none.wav").value().gender == Gender::Unknown);
     REQUIRE(write_file(folder / "text.wav", "no sound"));
     CHECK(!detect_file_gender(folder / "text.wav"));

@@ -77,7 +77,7 @@ TEST_CASE("One language")
     CHECK(convert_srt_to_ass(folder / "none.srt", folder / "b.ass", {})
               .error()
               .starts_with("[ERR_SUBTITLE_PARSE]"));
-    CHECK(convert_srt_to_ass(folder / "a.srt", folder / "none/b.ass", {})
+    CHECK(convert_srt_to_ass(folder / "a.srt", folder / "a.srt/b.ass", {})
               .error()
               .starts_with("Failed to write ASS file: "));
 }

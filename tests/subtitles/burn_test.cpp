@@ -36,7 +36,8 @@ int brightest(const fs::path& video)
 // Makes a black video with one white subtitle beside it.
 struct Scene {
     Scene(const fs::path& folder, const std::string& size, const std::string& seconds)
-        : video(folder / "video.mkv"), subtitles(folder / "subtitles.ass"), output(folder / "output.mp4")
+        : video(folder / "video.mkv"), subtitles(folder / "srt/subtitles.ass"),
+          output(folder / "video/output.mp4")
     {
         fs::create_directories(folder);
         // Uncompressed sound, which an MP4 cannot hold.
@@ -62,7 +63,7 @@ TEST_CASE("The subtitles are in the picture, wherever the files lie")
     CHECK(brightest(scene.video) < 30);
     CHECK(brightest(scene.output) > 200);
     CHECK(probe_media(scene.output).value().has_audio);
-    CHECK(std::distance(fs::directory_iterator(scene.output.parent_path()), {}) == 6); // nothing else stayed
+    CHECK(std::distance(fs::directory_iterator(scene.output.parent_path()), {}) == 2); // nothing else stayed
 
     CHECK(burn_subtitles_task("/none.mp4", scene.subtitles, scene.output, [](int, auto) {}, {}).error() ==
           "[ERR_FILE_NOT_FOUND] Input video not found: /none.mp4");
@@ -72,6 +73,7 @@ TEST_CASE("A cancelled burn leaves the earlier video")
 {
     TemporaryFolder folder;
     Scene scene(folder.path(), "1280x720", "10");
+    fs::create_directories(scene.output.parent_path());
     REQUIRE(write_file(scene.output, "earlier"));
     std::stop_source stop;
     auto stop_at_once = [&](int, std::string_view) { stop.request_stop(); };
@@ -79,5 +81,5 @@ TEST_CASE("A cancelled burn leaves the earlier video")
         burn_subtitles_task(scene.video, scene.subtitles, scene.output, stop_at_once, stop.get_token());
     CHECK(burned.error().starts_with("__PIPELINE_CANCEL__:"));
     CHECK(*read_file(scene.output) == "earlier");
-    CHECK(std::distance(fs::directory_iterator(folder.path()), {}) == 4);
+    CHECK(std::distance(fs::directory_iterator(scene.output.parent_path()), {}) == 1);
 }

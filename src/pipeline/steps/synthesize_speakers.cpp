@@ -51,7 +51,7 @@ GenderEar ear_for(const StepContext& context)
             spans.push_back({std::chrono::duration<double>(cue.start).count(),
                              std::chrono::duration<double>(cue.end).count()});
         std::vector<Gender> genders;
-        for (const GenderEstimate& estimate : detect_gender_per_segment(***loaded, spans))
+        for (const GenderEstimate& estimate : detect_gender_per_segment(***loaded, spans, stop))
             genders.push_back(estimate.gender);
         return genders;
     };
