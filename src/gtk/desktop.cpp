@@ -33,9 +33,10 @@ Result<> open_with_default_program(const std::string& uri)
     return std::unexpected(reason);
 }
 
-std::string desktop_theme()
+std::optional<std::string> desktop_theme()
 {
     constexpr std::uint32_t PREFERS_DARK = 1;
+    constexpr std::uint32_t PREFERS_LIGHT = 2;
     std::uint32_t scheme = 0;
     if (GDBusConnection* bus = session_bus()) {
         GVariant* answer = g_dbus_connection_call_sync(
@@ -58,7 +59,11 @@ std::string desktop_theme()
         }
         g_object_unref(bus);
     }
-    return scheme == PREFERS_DARK ? "dark" : "light";
+    if (scheme == PREFERS_DARK)
+        return "dark";
+    if (scheme == PREFERS_LIGHT)
+        return "light";
+    return {};
 }
 
 void show_launcher_progress(std::optional<double> fraction)

@@ -7,5 +7,5 @@
 #include "base/result.h"
 
 Result<> open_with_default_program(const std::string& uri);
-std::string desktop_theme(); // "light" or "dark"
+std::optional<std::string> desktop_theme(); // "light" or "dark"; nothing when neither is preferred
 void show_launcher_progress(std::optional<double> fraction);

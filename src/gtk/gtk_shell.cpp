@@ -10,6 +10,7 @@
 #include "base/events.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "gtk/desktop.h"
 #include "gtk/file_chooser.h"
 #include "gtk/gtk_thread.h"
@@ -91,6 +92,18 @@ WindowFacts facts_of(const Window& window)
     gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default())),
                             nullptr, &facts.pointer_x, &facts.pointer_y);
     return facts;
+}
+
+// Desktops without a preference of their own have a dark theme all the same.
+std::string look_of_gtk()
+{
+    gboolean prefers_dark = false;
+    char* theme = nullptr;
+    g_object_get(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", &prefers_dark,
+                 "gtk-theme-name", &theme, nullptr);
+    bool is_dark = prefers_dark || ascii_lower(theme ? theme : "").ends_with("-dark"); // "Adwaita-dark"
+    g_free(theme);
+    return is_dark ? "dark" : "light";
 }
 
 void set_window_icon()
@@ -228,7 +241,11 @@ public:
         return open_with_default_program(text);
     }
     void set_taskbar_progress(std::optional<double> fraction) override { show_launcher_progress(fraction); }
-    std::string system_theme() override { return desktop_theme(); }
+    std::string system_theme() override
+    {
+        std::optional<std::string> preferred = desktop_theme();
+        return preferred ? *preferred : ask_gtk(look_of_gtk);
+    }
 
     void request_exit(int code) override
     {

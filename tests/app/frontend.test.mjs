@@ -1,5 +1,6 @@
 // The frame of the pages in the real window: sidebar, language, theme, dialogs by keyboard alone.
 import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
 import test from "node:test";
 
 import { makeHome, openLumastra } from "./lumastra.mjs";
@@ -20,16 +21,20 @@ test("Every entry of the sidebar opens its page", async (t) => {
 
 test("Language and looks switch at once and outlast the program", async (t) => {
     const home = makeHome();
+    mkdirSync(`${home}/.config/gtk-3.0`, { recursive: true });
+    writeFileSync(`${home}/.config/gtk-3.0/settings.ini`, "[Settings]\ngtk-theme-name=Adwaita-dark\n");
     const looks = `const { theme, accent } = document.documentElement.dataset; return [theme, accent];`;
 
-    const first = await openLumastra(t, { home });
+    const first = await openLumastra(t, { home, env: { DBUS_SESSION_BUS_ADDRESS: "" } });
+    await first.waitFor(".sidebar-link.active");
+    assert.deepEqual(await first.run(looks), ["dark", null]); // as the desktop
     await first.click("#quickSettingsBtn");
     await first.click("[data-value=theme]");
-    await first.click("[data-action=theme][data-value=dark]");
+    await first.click("[data-action=theme][data-value=light]");
     await first.click("[data-value=main]");
     await first.click("[data-value=accent]");
     await first.click("[data-action=accent][data-value=green]");
-    assert.deepEqual(await first.run(looks), ["dark", "green"]);
+    assert.deepEqual(await first.run(looks), [null, "green"]);
     await first.click("[data-value=main]");
     await first.click("[data-value=language]");
     await first.click("[data-action=language][data-value=zh]");
@@ -38,7 +43,7 @@ test("Language and looks switch at once and outlast the program", async (t) => {
 
     const second = await openLumastra(t, { home });
     await second.waitForText("设置", "#sidebar");
-    assert.deepEqual(await second.run(looks), ["dark", "green"]);
+    assert.deepEqual(await second.run(looks), [null, "green"]);
     await second.close(); // before its home folder goes
 });
 

@@ -74,12 +74,12 @@ private:
 
 }
 
-TEST_CASE("The theme is the desktop's, and light where none is known")
+TEST_CASE("The theme is the desktop's, where it has a preference")
 {
     ::unsetenv("DBUS_SESSION_BUS_ADDRESS");
-    CHECK(desktop_theme() == "light");
+    CHECK(!desktop_theme());
     Portal portal;
-    CHECK(desktop_theme() == "light");
+    CHECK(!desktop_theme());
     portal.color_scheme = 1;
     CHECK(desktop_theme() == "dark");
     portal.color_scheme = 2;
