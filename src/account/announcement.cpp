@@ -1,7 +1,6 @@
 #include "account/announcement.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "account/auth.h"
 #include "account/service.h"
@@ -100,26 +99,26 @@ const Json* find_translation(const Json& translations, std::string_view language
     return nullptr;
 }
 
-Json localize_announcement(std::string_view language)
+std::optional<Announcement> localize_announcement(std::string_view language)
 {
     auto cached = read_announcement_cache();
     if (!cached)
-        return nullptr;
+        return {};
     const Json announcement = member_or(cached->data, "announcement", Json());
     const Json translations = member_or(announcement, "translations", Json());
     const Json* chosen = translations.is_object() ? find_translation(translations, language) : nullptr;
     if (!chosen)
-        return nullptr;
-    return {{"version", member_or(announcement, "version", Json())},
-            {"title", member_or(*chosen, "title", Json())},
-            {"content", member_or(*chosen, "content", Json())},
-            {"updated_at", member_or(announcement, "updated_at", Json())}};
+        return {};
+    return Announcement{.content = member_or(*chosen, "content", Json()),
+                        .title = member_or(*chosen, "title", Json()),
+                        .updated_at = member_or(announcement, "updated_at", Json()),
+                        .version = member_or(announcement, "version", Json())};
 }
 
-Result<Json> localized_or(std::string_view language, const char* without)
+Result<std::optional<Announcement>> localized_or(std::string_view language, const char* without)
 {
-    Json localized = localize_announcement(language);
-    if (localized.is_null())
+    std::optional<Announcement> localized = localize_announcement(language);
+    if (!localized)
         return failure("{}", without);
     return localized;
 }
@@ -182,13 +181,13 @@ std::optional<const char*> find_payload_fault(const Json& reply)
 
 }
 
-Json get_announcement(const std::string& language)
+std::optional<Announcement> get_announcement(const std::string& language)
 {
     return localize_announcement(language);
 }
 
-Result<Json> check_and_update_announcement(const std::string& token, const std::string& language,
-                                           std::stop_token stop)
+Result<std::optional<Announcement>>
+check_and_update_announcement(const std::string& token, const std::string& language, std::stop_token stop)
 {
     auto kept = read_announcement_cache();
     const std::uint32_t local = kept ? kept->version : 0;
@@ -215,7 +214,7 @@ Result<Json> check_and_update_announcement(const std::string& token, const std::
     if ((*reply)["announcement"].is_null()) {
         log_info(LOG, "[Announcement] Server reports no announcement at v{}; dropping the cache", *remote);
         clear_announcement_cache();
-        return nullptr;
+        return std::optional<Announcement>();
     }
     if (auto saved = save_announcement_cache({*remote, seconds_since_1970(), *std::move(reply)}); !saved) {
         log_error(LOG, "[Announcement] Failed to save cache: {}", saved.error());

@@ -8,6 +8,14 @@
 #include "commands/tables.h"
 #include "shell/window_shell.h"
 
+static void to_json(JsonRecord& json, const Announcement& announcement)
+{
+    json = {{"content", announcement.content},
+            {"title", announcement.title},
+            {"updated_at", announcement.updated_at},
+            {"version", announcement.version}};
+}
+
 std::vector<Command> account_commands()
 {
     return {

@@ -1,3 +1,4 @@
+#include "commands/answers.h"
 #include "commands/tables.h"
 #include "download/cookie_login.h"
 #include "download/downloads.h"
@@ -5,14 +6,57 @@
 #include "download/video_info.h"
 #include "download/ytdlp.h"
 
+namespace {
+
+Result<JsonRecord> answer_video(const CallContext& call, const std::string& url)
+{
+    const VideoInfo info = TRY(get_video_info(url, call.stop));
+    JsonRecord formats = JsonRecord::array();
+    for (const FormatInfo& format : info.formats)
+        formats.push_back({{"quality", format.quality},
+                           {"format", format.format},
+                           {"filesize", or_null(format.filesize)},
+                           {"has_audio", format.has_audio},
+                           {"format_id", format.format_id}});
+    return JsonRecord{{"title", info.title},
+                      {"thumbnail", info.thumbnail},
+                      {"duration", info.duration},
+                      {"platform", name_of(info.platform)},
+                      {"formats", formats}};
+}
+
+JsonRecord json_of(const CookieStatus& status)
+{
+    return {{"platform", status.platform},
+            {"cookie_file", status.cookie_file.string()},
+            {"cookie_file_exists", status.has_file},
+            {"browser_session_present", status.has_browser_session},
+            {"logged_in", status.has_file || status.has_browser_session}};
+}
+
+JsonRecord answer_cookie_status(const CallContext& call)
+{
+    JsonRecord platforms = JsonRecord::array();
+    for (const CookieStatus& status : get_cookie_status(call.shell))
+        platforms.push_back(json_of(status));
+    return {{"config_dir", cookie_folder().string()}, {"platforms", platforms}};
+}
+
+Result<JsonRecord> answer_cleared_cookies(const CallContext& call, const std::string& platform)
+{
+    const ClearedCookies cleared = TRY(clear_cookie_login(call.shell, platform));
+    return JsonRecord{{"cookie_file_deleted", cleared.had_file},
+                      {"browser_cookies_cleared", cleared.browser_cookies},
+                      {"settings_reset", cleared.was_in_use},
+                      {"status", json_of(cleared.status)}};
+}
+
+}
+
 std::vector<Command> download_commands()
 {
     return {
-        command("parse_video", Runs::Task, {"url"},
-                [](const CallContext& call, const std::string& url) -> Result<JsonRecord> {
-                    VideoInfo info = TRY(get_video_info(url, call.stop));
-                    return json_of(info);
-                }),
+        command("parse_video", Runs::Task, {"url"}, answer_video),
         command("start_download", Runs::Task,
                 {"url", "title", "thumbnail", "platform", "formatId", "qualityLabel", "format", "projectId"},
                 [](const std::string& url, const std::string& title, const std::string& thumbnail,
@@ -53,11 +97,7 @@ std::vector<Command> download_commands()
                 [](const CallContext& call, const std::string& platform) {
                     return start_cookie_login(call.shell, platform, call.stop);
                 }),
-        command("get_cookie_status", Runs::Task, {},
-                [](const CallContext& call) { return get_cookie_status(call.shell); }),
-        command("clear_cookie_login", Runs::Task, {"platform"},
-                [](const CallContext& call, const std::string& platform) {
-                    return clear_cookie_login(call.shell, platform);
-                }),
+        command("get_cookie_status", Runs::Task, {}, answer_cookie_status),
+        command("clear_cookie_login", Runs::Task, {"platform"}, answer_cleared_cookies),
     };
 }

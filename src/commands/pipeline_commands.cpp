@@ -9,8 +9,10 @@ std::vector<Command> pipeline_commands()
         command("cancel_pipeline", Runs::Task, {"projectId"},
                 [](const std::string& id) { pipeline_runs().request_pipeline_cancel(id); }),
         command("retry_pipeline_step", Runs::Task, {"projectId", "stepKey"},
-                [](const CallContext& call, const std::string& id, const std::string& step) {
-                    return retry_pipeline_step(pipeline_runs(), id, step, call.stop);
+                [](const CallContext& call, const std::string& id,
+                   const std::string& step) -> Result<JsonRecord> {
+                    TRY(retry_pipeline_step(pipeline_runs(), id, step, call.stop));
+                    return JsonRecord{{"success", true}};
                 }),
         command("restore_dock_progress", Runs::Task, {"projectId"}, restore_dock_progress),
     };

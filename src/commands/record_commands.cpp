@@ -39,6 +39,32 @@ JsonRecord answer_sync_status()
             {"message", known == std::end(SYNC_MESSAGES) ? "Waiting for sync..." : known->second}};
 }
 
+JsonRecord answer_system_roles()
+{
+    const RoleLibrary library = get_system_roles();
+    JsonRecord categories = JsonRecord::array();
+    for (const RoleLibrary::Category& category : library.categories)
+        categories.push_back({{"id", category.id}, {"names", category.names}});
+    JsonRecord roles = JsonRecord::object();
+    for (const auto& [language, spoken] : library.roles)
+        for (const SystemRole& role : spoken)
+            roles[language].push_back({{"id", role.id},
+                                       {"name", role.name},
+                                       {"category", role.category},
+                                       {"category_id", role.category_id},
+                                       {"gender", role.gender},
+                                       {"file", role.file},
+                                       {"duration", role.duration},
+                                       {"quality_score", role.quality_score},
+                                       {"text", role.text}});
+    return {{"role_langs", ROLE_AUDIO_LANGUAGES},
+            {"lang_labels", member_or(library.manifest, "lang_labels", Json::object())},
+            {"aliases", member_or(library.manifest, "aliases", Json::object())},
+            {"count", member_or(library.manifest, "count", Json(0))},
+            {"categories", categories},
+            {"roles", roles}};
+}
+
 Result<JsonRecord> answer_cloud_sample(const std::string& token, const std::string& speaker,
                                        std::optional<std::string> language)
 {
@@ -84,7 +110,7 @@ std::vector<Command> record_commands()
                     return JsonRecord{{"local_path", path}};
                 }),
         command("get_sample_sync_status", Runs::Inline, {}, answer_sync_status),
-        command("get_system_roles", Runs::Inline, {}, get_system_roles),
+        command("get_system_roles", Runs::Inline, {}, answer_system_roles),
         command("download_system_role_audio", Runs::Task, {"lang", "id"},
                 [](const std::string& language, const std::string& id) -> Result<JsonRecord> {
                     std::filesystem::path file = TRY(fetch_role_audio(language, id));

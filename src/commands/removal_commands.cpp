@@ -71,6 +71,21 @@ Result<std::vector<AutoMatchResult>> auto_match(const CallContext& call, const s
 
 }
 
+static void to_json(JsonRecord& json, const DetectedRegion& region)
+{
+    json = {{"x1", region.x1},
+            {"y1", region.y1},
+            {"x2", region.x2},
+            {"y2", region.y2},
+            {"confidence", region.confidence}};
+}
+
+static void to_json(JsonRecord& json, const AutoMatchResult& match)
+{
+    json = {
+        {"template_id", match.template_id}, {"template_name", match.template_name}, {"region", match.region}};
+}
+
 std::vector<Command> removal_commands()
 {
     return {

@@ -2,6 +2,7 @@
 #include "base/events.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/system.h"
 #include "base/tasks.h"
 #include "commands/tables.h"
 #include "diagnostics/crash_reports.h"
@@ -26,10 +27,18 @@ Result<JsonRecord> answer_audio(const std::string& path)
     return JsonRecord{{"data_url", std::move(url)}};
 }
 
-std::optional<JsonRecord> pending_crash_report()
+JsonRecord answer_version()
 {
-    std::optional<CrashReport> report = check_crash_report();
-    return report ? std::optional(to_json(*report)) : std::nullopt;
+    const ProgramFacts facts = program_facts();
+    return {{"app_name", "Lumastra"},         {"build_time", facts.build_time},
+            {"copyright", "© Lumastra"},      {"compute_device", facts.compute_device},
+            {"git_commit", facts.git_commit}, {"platform", SYSTEM_DISPLAY_NAME},
+            {"version", APP_VERSION}};
+}
+
+JsonRecord answer_metrics()
+{
+    return {{"memory_mb", 0.0}, {"cpu_percent", 0.0}, {"uptime_secs", program_facts().uptime.count()}};
 }
 
 Result<> install_update_and_restart(const CallContext& call)
@@ -45,13 +54,18 @@ Result<> install_update_and_restart(const CallContext& call)
 
 }
 
+static void to_json(JsonRecord& json, const CrashReport& report)
+{
+    json = {{"id", report.id}, {"summary", report.summary}, {"path", report.path}};
+}
+
 std::vector<Command> system_commands()
 {
     return {
         command("log_message", Runs::Inline, {"level", "message"}, log_page_message),
-        command("get_performance_metrics_command", Runs::Inline, {}, get_performance_metrics),
-        command("get_version", Runs::Inline, {}, get_version),
-        command("check_crash_report", Runs::Inline, {}, pending_crash_report),
+        command("get_performance_metrics_command", Runs::Inline, {}, answer_metrics),
+        command("get_version", Runs::Inline, {}, answer_version),
+        command("check_crash_report", Runs::Inline, {}, check_crash_report),
         command("get_crash_report_content", Runs::Inline, {"reportId"}, get_crash_report_content),
         command("probe_video_duration", Runs::Inline, {"path"}, probe_video_duration),
         command("read_audio_as_data_url", Runs::Inline, {"filePath"}, answer_audio),

@@ -1,3 +1,4 @@
+#include "commands/answers.h"
 #include "commands/tables.h"
 #include "shell/deep_links.h"
 #include "shell/file_dialogs.h"
@@ -26,6 +27,17 @@ void open_preview(const CallContext& call, std::optional<std::string> original_p
                                .orig_title = std::move(orig_title),
                                .targ_title = std::move(targ_title)},
                               call.stop);
+}
+
+JsonRecord answer_preview_params()
+{
+    const VideoPreviewParams params = get_video_preview_params();
+    return {{"original_path", or_null(params.original_path)},
+            {"target_path", or_null(params.target_path)},
+            {"current_time", params.current_time},
+            {"was_playing", params.was_playing},
+            {"orig_title", params.orig_title},
+            {"targ_title", params.targ_title}};
 }
 
 // A function that needs nothing but the shell, as a row's function.
@@ -58,8 +70,7 @@ std::vector<Command> window_commands()
                 open_preview),
         command("close_video_preview_window", Runs::Inline, {},
                 [](const CallContext& call) { call.shell.close_window(PREVIEW_WINDOW); }),
-        command("get_video_preview_params", Runs::Inline, {},
-                [] { return to_json(get_video_preview_params()); }),
+        command("get_video_preview_params", Runs::Inline, {}, answer_preview_params),
 
         command("browse_file", Runs::Task, {}, with_shell(browse_file)),
         command("browse_video_file", Runs::Task, {}, with_shell(browse_video_file)),

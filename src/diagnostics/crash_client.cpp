@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/guarded.h"
+#include "base/json.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/system.h"

@@ -127,11 +127,6 @@ std::optional<fs::path> write_crash_report(const Fault& fault)
     return report;
 }
 
-JsonRecord to_json(const CrashReport& report)
-{
-    return {{"id", report.id}, {"summary", report.summary}, {"path", report.path}};
-}
-
 std::optional<CrashReport> check_crash_report()
 {
     Result<std::string> marker = read_file(marker_file());

@@ -6,8 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
-
 std::filesystem::path crash_dir();
 
 // From now on every fault writes a report: one that ends the process, and one that ends only a task.
@@ -26,7 +24,6 @@ struct CrashReport {
     std::string summary; // the first 20 lines
     std::string path;
 };
-JsonRecord to_json(const CrashReport& report);
 
 // The newest report that was not shown yet; each is given once.
 std::optional<CrashReport> check_crash_report();

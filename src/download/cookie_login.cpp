@@ -19,11 +19,6 @@ constexpr const char* DOWNLOAD_LOG = "lumastra_lib::services::download";
 constexpr const char* WINDOW = "cookie-login";
 constexpr std::int64_t YEAR_S = 31536000;
 
-fs::path cookie_folder()
-{
-    return app_data_dir() / "config";
-}
-
 std::vector<WebCookie> read_browser_session_cookies(WindowShell& shell)
 {
     Result<std::vector<WebCookie>> cookies = shell.web_cookies();
@@ -38,18 +33,11 @@ bool has_session(const PlatformCookieConfig& platform, std::span<const WebCookie
         cookies, [&](const WebCookie& cookie) { return is_platform_session_cookie(platform, cookie); });
 }
 
-JsonRecord status_of(const PlatformCookieConfig& platform, bool has_browser_session)
+CookieStatus status_of(const PlatformCookieConfig& platform, bool has_browser_session)
 {
     fs::path file = cookie_file_path(platform.key);
     std::error_code error;
-    bool has_file = fs::is_regular_file(file, error);
-    return {
-        {"platform", platform.key},
-        {"cookie_file", file.string()},
-        {"cookie_file_exists", has_file},
-        {"browser_session_present", has_browser_session},
-        {"logged_in", has_file || has_browser_session},
-    };
+    return {platform.key, file, fs::is_regular_file(file, error), has_browser_session};
 }
 
 // True when the user has closed the window within the limit.
@@ -120,6 +108,11 @@ const PlatformCookieConfig* platform_cookie_config(std::string_view key)
 {
     auto found = std::ranges::find(cookie_platforms(), key, &PlatformCookieConfig::key);
     return found == cookie_platforms().end() ? nullptr : &*found;
+}
+
+fs::path cookie_folder()
+{
+    return app_data_dir() / "config";
 }
 
 fs::path cookie_file_path(std::string_view platform)
@@ -198,20 +191,20 @@ Result<std::string> sign_in_for_cookies(WindowShell& shell, const PlatformCookie
     return file.string();
 }
 
-JsonRecord get_cookie_status(WindowShell& shell)
+std::vector<CookieStatus> get_cookie_status(WindowShell& shell)
 {
     std::vector<WebCookie> cookies = read_browser_session_cookies(shell);
-    JsonRecord platforms = JsonRecord::array();
+    std::vector<CookieStatus> platforms;
     for (const PlatformCookieConfig& platform : cookie_platforms())
         platforms.push_back(status_of(platform, has_session(platform, cookies)));
     std::error_code error;
     fs::create_directories(cookie_folder(), error); // the page offers to open it
     if (error)
         log_warn(LOG, "[CookieLogin] 创建 cookie 目录失败 {}: {}", cookie_folder().string(), error.message());
-    return {{"config_dir", cookie_folder().string()}, {"platforms", std::move(platforms)}};
+    return platforms;
 }
 
-Result<JsonRecord> clear_cookie_login(WindowShell& shell, const std::string& platform)
+Result<ClearedCookies> clear_cookie_login(WindowShell& shell, const std::string& platform)
 {
     constexpr const char* FAILED = "Couldn't clear the cookies. Please try again.";
     const PlatformCookieConfig* config = platform_cookie_config(platform);
@@ -257,10 +250,5 @@ Result<JsonRecord> clear_cookie_login(WindowShell& shell, const std::string& pla
              had_session ? "存在" : "不存在");
     log_info(DOWNLOAD_LOG, "[Download] {} 已退出登录：文件删除={}, 设置重置={}, 投递删除={}", platform,
              had_file, was_in_use, cleared);
-    return JsonRecord{
-        {"cookie_file_deleted", had_file},
-        {"browser_cookies_cleared", cleared},
-        {"settings_reset", was_in_use},
-        {"status", status_of(*config, had_session)},
-    };
+    return ClearedCookies{had_file, cleared, was_in_use, status_of(*config, had_session)};
 }

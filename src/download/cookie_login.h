@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "base/files.h"
-#include "base/json.h"
 #include "shell/window_shell.h"
 
 struct PlatformCookieConfig {
@@ -23,6 +22,7 @@ struct PlatformCookieConfig {
 std::span<const PlatformCookieConfig> cookie_platforms();
 const PlatformCookieConfig* platform_cookie_config(std::string_view key); // null when there is none
 
+fs::path cookie_folder();
 fs::path cookie_file_path(std::string_view platform);
 
 // A cookie of the domains or of a host below one.
@@ -39,8 +39,19 @@ Result<std::string> sign_in_for_cookies(WindowShell& shell, const PlatformCookie
                                         std::stop_token stop,
                                         std::chrono::seconds limit = std::chrono::minutes(10));
 
-// For each platform whether somebody is signed in: {"config_dir", "platforms": [...]}.
-JsonRecord get_cookie_status(WindowShell& shell);
+// Somebody is signed in when there is either of the two.
+struct CookieStatus {
+    std::string platform;
+    fs::path cookie_file;
+    bool has_file = false, has_browser_session = false;
+};
+std::vector<CookieStatus> get_cookie_status(WindowShell& shell); // of all platforms
 
 // Signs out: deletes the platform's cookie file and its cookies in the windows.
-Result<JsonRecord> clear_cookie_login(WindowShell& shell, const std::string& platform);
+struct ClearedCookies {
+    bool had_file = false;
+    std::size_t browser_cookies = 0;
+    bool was_in_use = false; // downloads used the file, and now use none
+    CookieStatus status;
+};
+Result<ClearedCookies> clear_cookie_login(WindowShell& shell, const std::string& platform);

@@ -100,24 +100,6 @@ Result<VideoInfo> fetch_video_info(const std::string& ytdlp, const std::string& 
 
 }
 
-JsonRecord json_of(const VideoInfo& info)
-{
-    JsonRecord formats = JsonRecord::array();
-    for (const FormatInfo& format : info.formats)
-        formats.push_back({
-            {"quality", format.quality},
-            {"format", format.format},
-            {"filesize", format.filesize ? JsonRecord(*format.filesize) : JsonRecord(nullptr)},
-            {"has_audio", format.has_audio},
-            {"format_id", format.format_id},
-        });
-    return {
-        {"title", info.title},           {"thumbnail", info.thumbnail},
-        {"duration", info.duration},     {"platform", name_of(info.platform)},
-        {"formats", std::move(formats)},
-    };
-}
-
 Result<VideoInfo> get_video_info(const std::string& text, std::stop_token stop)
 {
     std::string ytdlp = TRY(locate_ytdlp());

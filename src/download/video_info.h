@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.h"
+#include "base/result.h"
 #include "download/history.h"
 
 struct FormatInfo {
@@ -17,6 +17,8 @@ struct FormatInfo {
     std::optional<std::uint64_t> filesize;
     bool has_audio = true;
     std::string format_id; // yt-dlp's name for it
+
+    bool operator==(const FormatInfo&) const = default;
 };
 
 struct VideoInfo {
@@ -26,7 +28,6 @@ struct VideoInfo {
     Platform platform = Platform::Unknown;
     std::vector<FormatInfo> formats; // one for each quality, in yt-dlp's order
 };
-JsonRecord json_of(const VideoInfo& info);
 
 // `text` is an address or a message with one in it. Fails with a code alone, such as
 // "[ERR_DOWNLOAD_URL_UNSUPPORTED]".

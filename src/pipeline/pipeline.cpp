@@ -97,8 +97,8 @@ Result<> start_pipeline(RunControl& runs, const std::string& project_id)
     });
 }
 
-Result<JsonRecord> retry_pipeline_step(RunControl& runs, const std::string& project_id,
-                                       const std::string& step_key, std::stop_token stop)
+Result<> retry_pipeline_step(RunControl& runs, const std::string& project_id, const std::string& step_key,
+                             std::stop_token stop)
 {
     auto before = load_project_record(project_id);
     if (!before)
@@ -122,7 +122,7 @@ Result<JsonRecord> retry_pipeline_step(RunControl& runs, const std::string& proj
 
     TRY(runs.open_pipeline_run(project_id, [&] { return prepare_retry(project_id, *before, step_key); }));
     runs.surroundings().log_operation(project_id, "retry", fmt::format("Retry from step: {}", step_key), {});
-    return JsonRecord{{"success", true}};
+    return {};
 }
 
 Result<> restore_dock_progress(const std::string& project_id)

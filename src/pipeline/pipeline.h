@@ -4,7 +4,6 @@
 #include <stop_token>
 #include <string>
 
-#include "base/json.h"
 #include "base/result.h"
 #include "pipeline/run_control.h"
 
@@ -15,8 +14,8 @@ RunControl& pipeline_runs();
 Result<> start_pipeline(RunControl& runs, const std::string& project_id);
 
 // Runs the step and all after it again. A run of this very project is cancelled first.
-Result<JsonRecord> retry_pipeline_step(RunControl& runs, const std::string& project_id,
-                                       const std::string& step_key, std::stop_token stop = {});
+Result<> retry_pipeline_step(RunControl& runs, const std::string& project_id, const std::string& step_key,
+                             std::stop_token stop = {});
 
 // Puts the project's progress back into the taskbar, when it is being processed.
 Result<> restore_dock_progress(const std::string& project_id);

@@ -97,15 +97,6 @@ Result<std::vector<DetectedRegion>> detect_in_film(TextDetector& detector, const
 
 }
 
-void to_json(JsonRecord& json, const DetectedRegion& region)
-{
-    json = {{"x1", region.x1},
-            {"y1", region.y1},
-            {"x2", region.x2},
-            {"y2", region.y2},
-            {"confidence", region.confidence}};
-}
-
 Result<std::vector<DetectedRegion>> watermark_detect(const fs::path& file, std::stop_token stop)
 {
     if (!path_exists(file))

@@ -163,12 +163,6 @@ bool is_same_watermark(const cv::Mat& one, const cv::Mat& other)
 
 }
 
-void to_json(JsonRecord& json, const AutoMatchResult& match)
-{
-    json = {
-        {"template_id", match.template_id}, {"template_name", match.template_name}, {"region", match.region}};
-}
-
 Result<std::string> watermark_extract_template(const fs::path& file, const DetectedRegion& region,
                                                std::stop_token stop)
 {

@@ -16,7 +16,6 @@ struct DetectedRegion { // pixels of the upright picture
     int x1 = 0, y1 = 0, x2 = 0, y2 = 0;
     float confidence = 1; // 0 to 1
 };
-void to_json(JsonRecord& json, const DetectedRegion& region);
 
 // In a picture all text, in a film what stands at one place from its beginning to its end.
 Result<std::vector<DetectedRegion>> watermark_detect(const std::filesystem::path& file, std::stop_token stop);
@@ -27,7 +26,6 @@ struct AutoMatchResult {
     std::string template_id, template_name;
     DetectedRegion region;
 };
-void to_json(JsonRecord& json, const AutoMatchResult& match);
 
 // Keeps what the picture shows there; gives the id, that of an earlier one when it is the same watermark.
 Result<std::string> watermark_extract_template(const std::filesystem::path& file,

@@ -15,11 +15,6 @@ constexpr auto TIME_TO_CLOSE = 3s;
 
 Guarded<VideoPreviewParams> video_preview_state;
 
-JsonRecord text_or_null(const std::optional<std::string>& text)
-{
-    return text ? JsonRecord(*text) : JsonRecord(nullptr);
-}
-
 // False when the old window is still there after its time.
 bool close_old_window(WindowShell& shell, const std::stop_token& stop)
 {
@@ -53,18 +48,6 @@ void on_preview_event(const WindowEvent& event)
     emit_event("popout-window-closed", nullptr);
 }
 
-}
-
-JsonRecord to_json(const VideoPreviewParams& params)
-{
-    return {
-        {"original_path", text_or_null(params.original_path)},
-        {"target_path", text_or_null(params.target_path)},
-        {"current_time", params.current_time},
-        {"was_playing", params.was_playing},
-        {"orig_title", params.orig_title},
-        {"targ_title", params.targ_title},
-    };
 }
 
 void open_video_preview_window(WindowShell& shell, VideoPreviewParams params, std::stop_token stop)

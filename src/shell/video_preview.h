@@ -5,7 +5,6 @@
 #include <stop_token>
 #include <string>
 
-#include "base/json.h"
 #include "shell/window_shell.h"
 
 struct VideoPreviewParams {
@@ -16,7 +15,6 @@ struct VideoPreviewParams {
     std::string orig_title;
     std::string targ_title;
 };
-JsonRecord to_json(const VideoPreviewParams& params);
 
 // An open preview gives way to a new one. For a task: it waits for the old window.
 void open_video_preview_window(WindowShell& shell, VideoPreviewParams params, std::stop_token stop = {});

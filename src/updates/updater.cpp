@@ -14,12 +14,6 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::updater";
 
-JsonRecord to_json(const Release& release)
-{
-    auto or_null = [](const std::optional<std::string>& text) { return text ? JsonRecord(*text) : nullptr; };
-    return {{"version", release.version}, {"date", or_null(release.date)}, {"body", or_null(release.notes)}};
-}
-
 // A reason that the user can act on keeps its own code.
 ErrorText coded_or(const ErrorText& error, std::string_view message)
 {
@@ -32,6 +26,12 @@ JsonRecord downloading(int percent)
     return {{"Downloading", {{"progress", percent}}}};
 }
 
+}
+
+void to_json(JsonRecord& json, const Release& release)
+{
+    auto or_null = [](const std::optional<std::string>& text) { return text ? JsonRecord(*text) : nullptr; };
+    json = {{"version", release.version}, {"date", or_null(release.date)}, {"body", or_null(release.notes)}};
 }
 
 UpdateSource built_in_update_source()
@@ -69,7 +69,7 @@ Result<std::optional<Release>> Updater::ask_for_release(std::stop_token stop) co
     return find_release(m_source.endpoint, std::move(stop));
 }
 
-Result<JsonRecord> Updater::check_for_updates(std::stop_token stop)
+Result<std::optional<Release>> Updater::check_for_updates(std::stop_token stop)
 {
     show("Checking");
     remove_abandoned_packages(m_source.program);
@@ -81,16 +81,15 @@ Result<JsonRecord> Updater::check_for_updates(std::stop_token stop)
     if (!*found) {
         show("Idle");
         log_debug(LOG, "[Updater] Already on the latest version");
-        return JsonRecord(nullptr);
+        return found;
     }
-    JsonRecord description = to_json(**found);
     log_info(LOG, "[Updater] New version found: {}", (*found)->version);
     {
         std::lock_guard lock(m_pending_lock);
-        m_pending = *std::move(found);
+        m_pending = *found;
     }
-    show({{"Available", description}});
-    return description;
+    show({{"Available", **found}});
+    return found;
 }
 
 Result<Release> Updater::take_pending_release(const std::stop_token& stop)

@@ -14,6 +14,8 @@
 #include "base/result.h"
 #include "updates/release.h"
 
+void to_json(JsonRecord& json, const Release& release); // as the pages get it, in events and answers
+
 struct UpdateSource {
     std::string endpoint;
     std::string public_key;        // empty: this build cannot check packages, so it takes none
@@ -27,13 +29,14 @@ class Updater
 public:
     explicit Updater(UpdateSource source) : m_source(std::move(source)) {}
 
-    // {"version", "date", "body"} of a newer version, or null.
-    Result<JsonRecord> check_for_updates(std::stop_token stop = {});
+    // Nothing when the running version is the newest.
+    Result<std::optional<Release>> check_for_updates(std::stop_token stop = {});
 
     // Fetches what the last check found, or checks again. The caller then starts the program anew.
     Result<> download_and_install_update(std::stop_token stop = {});
 
-    // "Idle", "Checking", {"Available": {...}}, {"Downloading": {"progress": 40}}, "Ready", {"Error": "..."}
+    // As the events tell it: "Idle", "Checking", {"Available": {...}}, {"Downloading": {"progress": 40}},
+    // "Ready", {"Error": "..."}
     JsonRecord get_update_state() const { return m_state.copy(); }
 
 private:

@@ -25,32 +25,17 @@ std::multiset<std::array<std::string, 3>> role_keys(const std::vector<SystemRole
 
 using CategoryNames = std::map<std::string, std::map<std::string, std::string>>; // by category and language
 
-JsonRecord categories_in_order(CategoryNames names)
+std::vector<RoleLibrary::Category> categories_in_order(CategoryNames names)
 {
-    JsonRecord categories = JsonRecord::array();
-    auto add = [&](const auto& category) {
-        categories.push_back({{"id", category.first}, {"names", category.second}});
-    };
+    std::vector<RoleLibrary::Category> categories;
     for (const char* id : CATEGORY_ORDER)
         if (auto category = names.extract(id))
-            add(std::pair(category.key(), category.mapped()));
-    std::ranges::for_each(names, add);
+            categories.push_back({id, std::move(category.mapped())});
+    for (auto& [id, translations] : names)
+        categories.push_back({id, std::move(translations)});
     return categories;
 }
 
-}
-
-void to_json(JsonRecord& json, const SystemRole& role)
-{
-    json = {{"id", role.id},
-            {"name", role.name},
-            {"category", role.category},
-            {"category_id", role.category_id},
-            {"gender", role.gender},
-            {"file", role.file},
-            {"duration", role.duration},
-            {"quality_score", role.quality_score},
-            {"text", role.text}};
 }
 
 Result<> from_json_strict(const Json& value, SystemRole& out)
@@ -95,10 +80,10 @@ std::vector<SystemRole> load_role_metadata(const std::string& language)
     return roles.value_or(std::vector<SystemRole>());
 }
 
-JsonRecord get_system_roles()
+RoleLibrary get_system_roles()
 {
-    const Json manifest = read_json_file(system_roles_dir() / "manifest.json").value_or(Json());
-    JsonRecord roles = JsonRecord::object();
+    RoleLibrary library;
+    library.manifest = read_json_file(system_roles_dir() / "manifest.json").value_or(Json());
     CategoryNames names;
     std::string first_language;
     std::multiset<std::array<std::string, 3>> first_keys;
@@ -119,15 +104,10 @@ JsonRecord get_system_roles()
         for (const SystemRole& role : found)
             if (!role.category_id.empty())
                 names[role.category_id].emplace(language, role.category);
-        roles[language] = found;
+        library.roles.emplace_back(language, std::move(found));
     }
-    JsonRecord categories = categories_in_order(std::move(names));
-    log_info(LOG, "[SystemRoles] get_system_roles: {} role set(s), {} categor(ies)", roles.size(),
-             categories.size());
-    return {{"role_langs", ROLE_AUDIO_LANGUAGES},
-            {"lang_labels", member_or(manifest, "lang_labels", Json::object())},
-            {"aliases", member_or(manifest, "aliases", Json::object())},
-            {"count", member_or(manifest, "count", Json(0))},
-            {"categories", categories},
-            {"roles", roles}};
+    library.categories = categories_in_order(std::move(names));
+    log_info(LOG, "[SystemRoles] get_system_roles: {} role set(s), {} categor(ies)", library.roles.size(),
+             library.categories.size());
+    return library;
 }

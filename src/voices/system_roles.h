@@ -6,10 +6,12 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/json.h"
@@ -29,14 +31,21 @@ struct SystemRole {
     std::string text;
 };
 Result<> from_json_strict(const Json& value, SystemRole& out);
-void to_json(JsonRecord& json, const SystemRole& role);
 
 // Empty when the language's file is missing or damaged.
 std::vector<SystemRole> load_role_metadata(const std::string& language);
 
-// Everything that the pages show of the library: languages, categories, and each language's roles. All
-// languages have the same roles under names of their own. What is missing in the library is left out.
-JsonRecord get_system_roles();
+// All languages have the same roles under names of their own. What is missing in the library is left out.
+struct RoleLibrary {
+    struct Category {
+        std::string id;
+        std::map<std::string, std::string> names; // by language
+    };
+    Json manifest; // null when there is none
+    std::vector<Category> categories;
+    std::vector<std::pair<std::string, std::vector<SystemRole>>> roles; // of each language
+};
+RoleLibrary get_system_roles();
 
 // Letters, digits and "_": fit for a path.
 bool is_valid_role_id(std::string_view id);

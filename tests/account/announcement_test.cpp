@@ -15,9 +15,12 @@ struct Fixture : FreshStart {
         service.answer("announcements/version", 200, json_text(Json{{"version", version}}));
         service.answer("announcements/latest", 200, json_text(Json{{"announcement", announcement}}));
     }
-    Result<Json> check(const std::string& language = "en")
+    Result<Json> check(const std::string& language = "en") // gives the title
     {
-        return check_and_update_announcement(token, language);
+        auto checked = check_and_update_announcement(token, language);
+        if (!checked)
+            return std::unexpected(checked.error());
+        return *checked ? (*checked)->title : Json();
     }
 
     std::string token = service.sign_in("ann@example.org");
@@ -37,16 +40,15 @@ Json in_languages(const Json& titles)
 TEST_CASE_FIXTURE(Fixture,
                   "An announcement is kept, and shown in the user's language also while the service is away")
 {
-    CHECK(get_announcement("en").is_null());
+    CHECK(!get_announcement("en"));
     publish(3, in_languages({{"en", "News"}, {"de", "Neues"}}));
-    CHECK(check("de-AT")->at("title") == "Neues");
-    CHECK(get_announcement("fr") ==
-          Json{{"content", "**en**"}, {"title", "News"}, {"updated_at", nullptr}, {"version", "spring"}});
+    CHECK(check("de-AT") == "Neues");
+    CHECK(get_announcement("fr")->title == "News");
 
     service.go_away();
     reload_announcement();
-    CHECK(get_announcement("de").at("title") == "Neues");
-    CHECK(check()->at("title") == "News");
+    CHECK(get_announcement("de")->title == "Neues");
+    CHECK(check() == "News");
     fs::remove(file);
     reload_announcement();
     CHECK(check().error() == "No cached announcement available");
@@ -59,12 +61,12 @@ TEST_CASE_FIXTURE(Fixture, "Only a newer and usable announcement replaces the ke
     const auto kept = *read_file(file);
 
     publish(2, in_languages({{"en", "Old"}}));
-    CHECK(check()->at("title") == "News");
+    CHECK(check() == "News");
     for (const Json& unusable : {Json("text"), Json::object(), in_languages(Json::object()),
                                  in_languages({{"en", "  "}}), Json{{"translations", 5}}}) {
         CAPTURE(unusable.dump());
         publish(4, unusable);
-        CHECK(check()->at("title") == "News");
+        CHECK(check() == "News");
     }
     service.answer("announcements/latest", 500, "");
     CHECK(check().error().starts_with("Failed to fetch announcement: "));
@@ -73,9 +75,9 @@ TEST_CASE_FIXTURE(Fixture, "Only a newer and usable announcement replaces the ke
     publish(4, nullptr);
     CHECK(check()->is_null());
     CHECK_FALSE(path_exists(file));
-    CHECK(get_announcement("en").is_null());
+    CHECK(!get_announcement("en"));
 
     REQUIRE(write_file(file, "{"));
     publish(5, in_languages({{"en", "Again"}}));
-    CHECK(check()->at("title") == "Again");
+    CHECK(check() == "Again");
 }

@@ -60,22 +60,24 @@ TEST_CASE("Signing in leaves the site's cookies for the downloads, signing out t
     CHECK(text.ends_with("#HttpOnly_.api.twitter.com\tTRUE\t/\tFALSE\t7\tauth_token\tsecret\n"));
     CHECK_FALSE(text.contains("notx.com"));
     CHECK(load_download_settings().value().cookies_source == CookiesSource{CookiesSource::File, file});
-    JsonRecord status = get_cookie_status(shell);
-    CHECK(status["platforms"].size() == 5);
-    CHECK(status["platforms"][3]["logged_in"] == true);
-    CHECK(status["platforms"][4]["logged_in"] == false);
+    const std::vector<CookieStatus> status = get_cookie_status(shell);
+    REQUIRE(status.size() == 5);
+    CHECK(status[3].has_file);
+    CHECK(status[3].has_browser_session);
+    CHECK_FALSE(status[4].has_file);
+    CHECK_FALSE(status[4].has_browser_session);
 
     CHECK(clear_cookie_login(shell, "youtube").error().starts_with("[ERR_COOKIE_CLEAR_FAILED]"));
-    JsonRecord cleared = clear_cookie_login(shell, "twitter").value();
-    CHECK(cleared["cookie_file_deleted"] == true);
-    CHECK(cleared["browser_cookies_cleared"] == 2);
-    CHECK(cleared["settings_reset"] == true);
+    const ClearedCookies cleared = clear_cookie_login(shell, "twitter").value();
+    CHECK(cleared.had_file);
+    CHECK(cleared.browser_cookies == 2);
+    CHECK(cleared.was_in_use);
     CHECK_FALSE(path_exists(file));
     CHECK_FALSE(load_download_settings().value().cookies_source);
     auto calls = shell.calls();
     CHECK(std::ranges::count(calls, "delete cookie auth_token of .api.twitter.com") == 1);
     CHECK(std::ranges::count(calls, "delete cookie auth_token of api.twitter.com") == 1);
-    CHECK(clear_cookie_login(shell, "twitter").value()["settings_reset"] == false);
+    CHECK(clear_cookie_login(shell, "twitter").value().was_in_use == false);
 }
 
 TEST_CASE("A sign-in ends without the user too")

@@ -193,14 +193,12 @@ TEST_CASE("What yt-dlp tells of a video becomes one choice for each quality")
         {"format_id": "195", "ext": "webm", "height": 2160, "filesize": 7},
         {"format_id": "95a", "ext": "webm", "height": 2176}]})")
             .value();
-    JsonRecord json = json_of(info);
-    CHECK(json["platform"] == "youtube");
-    CHECK(json["duration"] == 212.0);
-    CHECK(json["thumbnail"] == "");
-    CHECK(json_text(json["formats"]) ==
-          R"([{"quality":"1080p","format":"mp4","filesize":null,"has_audio":false,"format_id":"137"},)"
-          R"({"quality":"4K","format":"webm","filesize":7,"has_audio":true,"format_id":"195"},)"
-          R"({"quality":"2176p","format":"webm","filesize":null,"has_audio":true,"format_id":"95a"}])");
+    CHECK(info.platform == Platform::YouTube);
+    CHECK(info.duration == 212);
+    CHECK(info.thumbnail == "");
+    CHECK(info.formats == std::vector<FormatInfo>{{"1080p", "mp4", {}, false, "137"},
+                                                  {"4K", "webm", 7, true, "195"},
+                                                  {"2176p", "webm", {}, true, "95a"}});
 
     CHECK(parse_video_info(R"({"title": "", "extractor": "BiliIntl"})").value().platform ==
           Platform::Bilibili);

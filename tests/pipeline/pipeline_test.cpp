@@ -12,11 +12,11 @@ using namespace std::chrono_literals;
 namespace {
 
 // A retry whose run ends at once: what it left in the project.
-Result<JsonRecord> retry(RunFixture& project, const std::string& step)
+Result<> retry(RunFixture& project, const std::string& step)
 {
     Tasks tasks;
     RunControl runs([](auto&&...) { return RunOutcome{}; }, project.surroundings, tasks);
-    Result<JsonRecord> answer = retry_pipeline_step(runs, project.id, step);
+    Result<> answer = retry_pipeline_step(runs, project.id, step);
     tasks.stop();
     return answer;
 }

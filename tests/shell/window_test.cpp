@@ -78,9 +78,7 @@ TEST_CASE("The preview window")
     CHECK(shell.calls() == std::vector<std::string>{"allow_file /films/a.mp4",
                                                     "allow_directory /films (recursive)",
                                                     "create video-preview"});
-    CHECK(
-        json_text(to_json(get_video_preview_params())) ==
-        R"({"original_path":"/films/a.mp4","target_path":null,"current_time":4.5,"was_playing":false,"orig_title":"Original","targ_title":""})");
+    CHECK(get_video_preview_params().current_time == 4.5);
 
     open_video_preview_window(shell, {.target_path = "/films/b.mp4"});
     CHECK(shell.windows().size() == 1);

@@ -93,8 +93,8 @@ TEST_CASE_FIXTURE(Fixture, "A signed package takes the program's place")
 
     auto found = updates.check_for_updates();
     REQUIRE(found);
-    CHECK(found->dump() == R"({"version":"99.0.0","date":"2026-03-07 9:15:00.0 +00:00:00","body":"Better"})");
-    CHECK(updates.get_update_state() == JsonRecord{{"Available", *found}});
+    CHECK(json_text(updates.get_update_state()) ==
+          R"({"Available":{"version":"99.0.0","date":"2026-03-07 9:15:00.0 +00:00:00","body":"Better"}})");
     REQUIRE(updates.download_and_install_update());
 
     CHECK(*read_file(program) == package);

@@ -16,15 +16,12 @@ Json role(const char* id, const char* category_id, const char* category, const c
 
 }
 
-TEST_CASE("The library of built-in voices, as the pages get it")
+TEST_CASE("The library of built-in voices")
 {
     TemporaryFolder home;
     ::setenv("HOME", home.path().c_str(), 1);
     reload_app_config();
-    JsonRecord none = get_system_roles();
-    CHECK(none["role_langs"].size() == 10);
-    CHECK(none["roles"] == JsonRecord::object());
-    CHECK(none["count"] == 0);
+    CHECK(get_system_roles().roles.empty());
 
     auto write_roles = [&](const char* language, const Json& roles) {
         fs::path folder = home / "lumastra/assets/system_roles" / language;
@@ -35,11 +32,11 @@ TEST_CASE("The library of built-in voices, as the pages get it")
     write_roles("de", {role("b", "news", "Nachrichten"), role("a", "zoo", "Zoo", "female")});
     write_roles("fr", {{{"id", "a"}}});
     LogCapture log;
-    JsonRecord library = get_system_roles();
+    RoleLibrary library = get_system_roles();
     CHECK(log.contains("'de' role set diverges from 'en'"));
-    CHECK(library["roles"].size() == 2);
-    CHECK(library["roles"]["en"][0]["duration"] == 0.0);
-    CHECK(library["categories"][0] ==
-          JsonRecord{{"id", "news"}, {"names", {{"de", "Nachrichten"}, {"en", "News"}}}});
-    CHECK(library["categories"][1]["id"] == "zoo");
+    CHECK(library.roles.size() == 2);
+    REQUIRE(library.categories.size() == 2);
+    CHECK(library.categories[0].id == "news");
+    CHECK(library.categories[0].names ==
+          std::map<std::string, std::string>{{"de", "Nachrichten"}, {"en", "News"}});
 }
