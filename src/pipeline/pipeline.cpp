@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error_text.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "pipeline/flow.h"
 #include "pipeline/project_files.h"
@@ -11,6 +12,7 @@
 #include "pipeline/step_plan.h"
 #include "projects/project.h"
 #include "projects/project_edit.h"
+#include "projects/project_facts.h"
 
 using namespace std::chrono_literals;
 
@@ -40,10 +42,27 @@ int mark_for_retry(const Flow& flow, const FlowStep& retried, const Json& record
     return stored > 0 && leaps ? stored : wanted;
 }
 
+// The service must not reword what the user wrote into lines that it had failed to correct.
+Result<> keep_own_wording(const std::string& project_id)
+{
+    Json record = load_project_record(project_id).value_or(Json());
+    auto project_dir = project_dir_by_id(project_id);
+    if (!project_dir || project_type_of(record) != ProjectType::VideoSubtitle)
+        return {};
+    const fs::path corrected = srt_dir(*project_dir) / "original_corrected.srt";
+    if (path_exists(corrected) || !TRY(read_edit_flags(project_id)).source)
+        return {};
+    TRY(copy_file_atomic(srt_dir(*project_dir) / "original.srt", corrected));
+    const Flow& flow = flow_of(ProjectType::VideoSubtitle);
+    int burned_next = ordinal_before(flow, *find_step(flow, "subtitle_burn"));
+    return set_complete_step(project_id, std::min(completed_ordinal(record), burned_next));
+}
+
 Result<> commit_edits_for_retry(const std::string& project_id, ProjectType type, std::string_view step_key)
 {
     TRY(apply_edit_settings(project_id));
     if (type == ProjectType::VideoSubtitle || step_key == "tts_synthesis") {
+        TRY(keep_own_wording(project_id));
         TRY(apply_edit_srt(project_id));
     } else if (auto flags = read_edit_flags(project_id); flags && flags->srt) {
         log_warn(LOG,
@@ -90,6 +109,7 @@ Result<> start_pipeline(RunControl& runs, const std::string& project_id)
     return runs.open_pipeline_run(project_id, [&]() -> Result<> {
         auto before = load_project_record(project_id);
         TRY(apply_edit_settings(project_id));
+        TRY(keep_own_wording(project_id));
         TRY(apply_edit_srt(project_id));
         if (before)
             rewind_complete_step_for_edits(project_id, *before);

@@ -74,6 +74,26 @@ TEST_CASE("A retry removes what the steps make anew")
     CHECK(fs::exists(project.folder / "video/talk.mp4"));
 }
 
+TEST_CASE("Lines that the user put right are burned as they are")
+{
+    for (bool starts : {false, true}) {
+        RunFixture project;
+        make_files(project, {"srt/original.srt.pre_edit"}); // the service had corrected nothing
+        write_file(project.folder / "srt/original.srt", "edited").value();
+        project.set({{"complete_step", 16}});
+        if (starts) {
+            Tasks tasks;
+            RunControl runs([](auto&&...) { return RunOutcome{}; }, project.surroundings, tasks);
+            REQUIRE(start_pipeline(runs, project.id));
+            tasks.stop();
+        } else {
+            REQUIRE(retry(project, "subtitle_burn"));
+        }
+        CHECK(read_file(project.folder / "srt/original_corrected.srt") == "edited");
+        CHECK(project.mark() == 15);
+    }
+}
+
 TEST_CASE("Retries that are refused change nothing")
 {
     RunFixture project, other;
