@@ -102,7 +102,7 @@ Result<> WavSource::read_source_frames(std::uint64_t position, std::span<float> 
 {
     const WavFormat& format = m_reader.format();
     std::vector<float> frames(left.size() * format.channels);
-    Result<> got = format.kind == SampleKind::Integer && format.bits_per_sample <= 16
+    Result<> got = format.kind == SampleKind::Integer && format.bits_per_sample == 16
                        ? m_reader.read(position, frames)
                        : failure("not a 16-bit file");
     if (!got)

@@ -151,7 +151,7 @@ private:
                      "window(s) {}..{} and continuing at {}/{}",
                      m_engine.tag, seconds_of(m_resume.frame), seconds_of(m_total), m_resume.primed,
                      m_resume.window, m_resume.window, m_windows.count());
-        TRY(check_stem_space(m_stems, m_total - m_resume.frame));
+        TRY(check_stem_space(m_stems, m_total, m_resume.frame));
         m_written = m_resume.frame;
         return StemOutputs::open(m_stems, job, m_resume.frame);
     }

@@ -21,6 +21,13 @@ constexpr std::uint64_t HEADER_BYTES = 44;
 constexpr std::uint64_t MOST_STEM_FRAMES = (0xFFFFFFFF - 36) / FRAME_BYTES; // 6 hours and three quarters
 constexpr std::size_t BUFFER = 1 << 16;
 
+Result<> check_length(std::uint64_t frames)
+{
+    if (frames > MOST_STEM_FRAMES)
+        return failure("stem of {} bytes exceeds the WAV size fields", frames * FRAME_BYTES);
+    return {};
+}
+
 struct JobField {
     const char* name;
     std::uint64_t StemJob::*value;
@@ -149,10 +156,11 @@ Result<std::uint64_t> check_stem_checkpoint(const Stems& stems, const StemJob& j
     return frames;
 }
 
-Result<> check_stem_space(const Stems& stems, std::uint64_t frames)
+Result<> check_stem_space(const Stems& stems, std::uint64_t frames, std::uint64_t kept_frames)
 {
+    TRY(check_length(frames));
     constexpr std::uint64_t MEGABYTE = 1 << 20;
-    const std::uint64_t needed = 2 * (HEADER_BYTES + frames * FRAME_BYTES);
+    const std::uint64_t needed = 2 * (HEADER_BYTES + (frames - kept_frames) * FRAME_BYTES);
     std::error_code error;
     fs::space_info disk = fs::space(stems.vocals.parent_path(), error);
     if (!error && disk.available < needed)
@@ -200,8 +208,7 @@ Result<> StemFile::flush()
 Result<> StemFile::write_header(std::uint64_t frames)
 {
     TRY(flush());
-    if (frames > MOST_STEM_FRAMES)
-        return failure("stem of {} bytes exceeds the WAV size fields", frames * FRAME_BYTES);
+    TRY(check_length(frames));
     std::string header = wav_header(STEM_FORMAT, static_cast<std::uint32_t>(frames * FRAME_BYTES));
     if (::pwrite(m_file, header.data(), header.size(), 0) != static_cast<ssize_t>(header.size()))
         return failure("Failed to update header of {}: {}", m_path.string(), system_error(errno));

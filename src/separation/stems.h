@@ -33,8 +33,9 @@ std::filesystem::path stem_checkpoint_path(const std::filesystem::path& vocals);
 // How many frames of an earlier run of this job can be kept; else why there are none.
 Result<std::uint64_t> check_stem_checkpoint(const Stems& stems, const StemJob& job);
 
-// Said before an hour of work, not after it: whether the disk has room for so many frames more.
-Result<> check_stem_space(const Stems& stems, std::uint64_t frames);
+// Said before an hour of work, not after it: whether so many frames fit into a WAV file, and onto the disk
+// beside those of an earlier run.
+Result<> check_stem_space(const Stems& stems, std::uint64_t frames, std::uint64_t kept_frames);
 
 // Removes what an unfinished run left behind.
 void discard_partial_stems(const Stems& stems);

@@ -213,5 +213,9 @@ TEST_CASE("A separation that cannot begin leaves nothing")
     fs::remove(separation.htdemucs);
     CHECK(separation.run(true).error().starts_with("[ERR_FILE_NOT_FOUND] Demucs model not found: "));
     CHECK(separation.files().empty());
-    CHECK_FALSE(check_stem_space(separation.stems, std::uint64_t{1} << 60));
+    constexpr std::uint64_t LONGEST = (1 << 30) - 10; // frames that a WAV file can hold
+    CHECK(check_stem_space(separation.stems, LONGEST, LONGEST));
+    CHECK_FALSE(check_stem_space(separation.stems, LONGEST + 1, LONGEST));
+    const Stems nowhere{"/proc/vocals.wav", "/proc/background.wav"}; // which never has room
+    CHECK(check_stem_space(nowhere, 1000, 0).error().kind == ErrorKind::DiskFull);
 }
