@@ -72,6 +72,14 @@ std::optional<std::string> crash_address()
     return address ? *address : std::nullopt;
 }
 
+std::optional<std::string> crash_proxy()
+{
+    for (const char* variable : {"HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"})
+        if (auto proxy = environment_variable(variable); proxy && !proxy->empty())
+            return proxy;
+    return {};
+}
+
 void init_crash_client()
 {
     std::string address = crash_address().value_or("");
@@ -98,7 +106,9 @@ void send_crash_event(const Fault& fault, const char* level)
 {
     if (!crash_service)
         return;
-    static const HttpClient client({.connect = 2s, .total = 4s});
+    HttpClient client({.connect = 2s, .total = 4s});
+    if (auto proxy = crash_proxy())
+        client.set_proxy(*proxy);
     HttpRequest request{.method = "POST", .url = crash_service->url};
     request.headers = {
         {"Content-Type", "application/json"},

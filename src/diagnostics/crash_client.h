@@ -18,6 +18,9 @@ std::optional<CrashService> parse_crash_address(std::string_view address);
 // SENTRY_DSN, else `sentry_dsn` of settings.json in the user's folder for application data.
 std::optional<std::string> crash_address();
 
+// The way to the service, also where the system names one for plain HTTP alone.
+std::optional<std::string> crash_proxy();
+
 // Before the log exists: what it says is not recorded.
 void init_crash_client();
 bool crash_client_active();

@@ -105,3 +105,14 @@ TEST_CASE("The address of the crash-report service")
     for (const char* wrong : {"Disabled", "https://crashes.example/42", "https://key@crashes.example/"})
         CHECK(!parse_crash_address(wrong));
 }
+
+TEST_CASE("The proxy on the way to the crash-report service")
+{
+    for (const char* variable : {"HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"})
+        ::unsetenv(variable);
+    CHECK(!crash_proxy());
+    ::setenv("http_proxy", "http://plain:1", 1);
+    CHECK(crash_proxy() == "http://plain:1");
+    ::setenv("https_proxy", "http://safe:2", 1);
+    CHECK(crash_proxy() == "http://safe:2");
+}
