@@ -309,6 +309,8 @@ private:
                                 guint time, gpointer);
     static void on_page_crashed(WebKitWebView*, WebKitWebProcessTerminationReason, RealGtkShell*);
     static gboolean on_end_signal(RealGtkShell*);
+    static gboolean on_context_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* place,
+                                    gpointer);
     static gboolean on_navigation(WebKitWebView*, WebKitPolicyDecision*, WebKitPolicyDecisionType,
                                   RealGtkShell*);
 
@@ -457,6 +459,7 @@ void RealGtkShell::connect_window(Window& window)
     g_signal_connect(window.view, "web-process-terminated", G_CALLBACK(on_page_crashed), this);
     g_signal_connect(window.view, "decide-policy", G_CALLBACK(on_navigation), this);
     g_signal_connect(window.view, "drag-data-received", G_CALLBACK(on_dragged_data), nullptr);
+    g_signal_connect(window.view, "context-menu", G_CALLBACK(on_context_menu), nullptr);
 }
 
 // Comes while files are still held over the page: its own events for them tell no paths.
@@ -565,6 +568,15 @@ gboolean RealGtkShell::on_end_signal(RealGtkShell* shell)
     log_info(LOG, "[Window] Asked to end by a signal");
     shell->end(0);
     return G_SOURCE_CONTINUE;
+}
+
+// A right click offers what helps with texts. Elsewhere the web view would offer to reload the page, which
+// forgets what a form holds.
+gboolean RealGtkShell::on_context_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*,
+                                       WebKitHitTestResult* place, gpointer)
+{
+    return !webkit_hit_test_result_context_is_editable(place) &&
+           !webkit_hit_test_result_context_is_selection(place);
 }
 
 // Our windows show our pages alone; an address from elsewhere opens in the user's browser.
