@@ -41,7 +41,7 @@ std::size_t length_of_sentence(std::span<const SrtCue> cues)
 // What stands between two parts of a sentence.
 std::string_view joint(char32_t before, char32_t after, std::string_view language)
 {
-    bool writes_blanks = language != "zh" && language != "ja" && language != "ko";
+    bool writes_blanks = language != "zh" && language != "yue" && language != "ja";
     if (is_punctuation(before))
         return writes_blanks && CLAUSE_ENDS.contains(before) ? " " : "";
     if (is_punctuation(after))

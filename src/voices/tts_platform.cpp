@@ -115,25 +115,32 @@ Result<SynthesisOutcome> speak_with_engine(const SpeechRoute& route, SynthesisRe
 
 }
 
+Result<const SpeechRoute*> find_speech_route(const std::string& tts_model, const std::string& language,
+                                             const std::string& cloud_speaker)
+{
+    const SpeechRoute& route = choose_speech_route(tts_model, language);
+    if (tts_model != "professional" || route.tier == tts_model)
+        return &route;
+    log_warn(LOG,
+             "[TtsPlatform] Professional TTS only supports zh/en, target language {} not supported; "
+             "downgrading to {} tier",
+             language, route.tier);
+    if (!cloud_speaker.empty())
+        return coded_failure("ERR_BYTEDANCE_VOICE_REQUIRES_PROFESSIONAL",
+                             "ByteDance online voices only work with Professional TTS, which supports "
+                             "Chinese and English only. Switch the target language to Chinese or English, "
+                             "or choose a built-in voice instead.");
+    return &route;
+}
+
 Result<SynthesisOutcome> route_and_synthesize(SpeechOrder order)
 {
-    const SpeechRoute& route = choose_speech_route(order.tts_model, order.synthesis.language);
     if (order.tts_model == "professional" && order.speaker.empty())
         order.speaker = read_project_bytedance_speaker(order.synthesis.subtitles);
+    const SpeechRoute& route =
+        *TRY(find_speech_route(order.tts_model, order.synthesis.language, order.speaker));
     if (route.models.empty())
         return speak_with_cloud(order);
-    if (order.tts_model == "professional") {
-        log_warn(LOG,
-                 "[TtsPlatform] Professional TTS only supports zh/en, target language {} not supported; "
-                 "downgrading to {} tier",
-                 order.synthesis.language, route.tier);
-        if (!order.speaker.empty())
-            return coded_failure(
-                "ERR_BYTEDANCE_VOICE_REQUIRES_PROFESSIONAL",
-                "ByteDance online voices only work with Professional TTS, which supports Chinese and "
-                "English only. Switch the target language to Chinese or English, or choose a built-in "
-                "voice instead.");
-    }
     Result<SynthesisOutcome> spoken = speak_with_engine(route, order.synthesis);
     if (spoken || order.synthesis.stop.stop_requested() || !route.has_fallback)
         return spoken;

@@ -15,6 +15,11 @@ struct SpeechOrder {
     SynthesisRequest synthesis;
 };
 
+// choose_speech_route(), which fails where a voice of the cloud is wanted in a language that it does not
+// speak.
+Result<const SpeechRoute*> find_speech_route(const std::string& tts_model, const std::string& language,
+                                             const std::string& cloud_speaker);
+
 // Blocks. Fetches the models that are missing. The cloud too leaves clips, and lays them on the track by
 // their cues' times.
 Result<SynthesisOutcome> route_and_synthesize(SpeechOrder order);

@@ -73,8 +73,6 @@ TEST_CASE("A remix that is recognised anew forgets what was made of its old line
     const fs::path srt = project.folder / "srt", voice = project.folder / "voice";
     fs::create_directories(srt);
     fs::create_directories(voice);
-    CHECK(run_speech_recognition_step(project.context("subtitle_recognition")).error() ==
-          "[ERR_FILE_NOT_FOUND] Missing audio file");
     REQUIRE(write_file(voice / "original.wav", "never read when there are voices alone"));
     ffmpeg({"-i", SPEECH, "-t", "4", voice / "vocals.wav"});
     for (const char* old : {"target.srt", "gender_split_map.json"})

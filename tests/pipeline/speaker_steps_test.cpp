@@ -112,10 +112,6 @@ TEST_CASE("Films without speakers, and runs that end early")
     CHECK(talk.analysis().turns.empty());
     CHECK(talk.analysis().speaker_of(1).empty());
     CHECK(read_srt_file(talk.subtitles).value().size() == 3);
-
-    fs::remove(talk.project.folder / "voice/original.wav");
-    CHECK(talk.run().error() ==
-          "[ERR_FILE_NOT_FOUND] Audio file not found, cannot perform speaker diarization");
 }
 
 TEST_CASE("Damaged speaker models are fetched anew")

@@ -128,4 +128,11 @@ TEST_CASE("Which voice a speaker gets")
         else
             CHECK(entry == *parse_json(assigned));
     }
+
+    // Who shares the project's voice has the one that the user chose in the cloud.
+    const SpeechRoute cloud{"professional", "", {}, {}, nullptr};
+    RunFixture project(Json{{"bytedance_speaker", "en_grace"}});
+    StepContext context = project.context("tts_synthesis");
+    SpeechPlan plan{.language = "en", .route = &cloud, .voice_mode = 0};
+    CHECK(SpeakerVoices(context, plan, analysis, finder).choose("A", "file")->voice == "en_grace");
 }

@@ -104,4 +104,8 @@ TEST_CASE("One voice speaks all lines")
     dub.project.set({{"enable_multi_speaker", true}});
     dub.run().value();
     CHECK(dub.pitch(0.3) == doctest::Approx(200).epsilon(0.15));
+
+    // A voice of the cloud that cannot speak the language is not quietly replaced.
+    dub.project.set({{"tts_model", "professional"}, {"bytedance_speaker", "en_grace"}});
+    CHECK(dub.run().error().starts_with("[ERR_BYTEDANCE_VOICE_REQUIRES_PROFESSIONAL] "));
 }

@@ -49,9 +49,11 @@ TEST_CASE("The voices of a film are taken out of its sound")
     REQUIRE(run_vocals_separate_step(talk.context("vocals_separate")));
     CHECK(talk.sounds() == Names{"background.wav", "original.wav", "roformer_vocals.wav", "vocals.wav"});
 
+    // Sound that was deleted since its step is extracted anew.
     fs::remove(talk.voice / "original.wav");
-    CHECK(run_vocals_separate_step(talk.context("vocals_separate")).error() ==
-          "[ERR_FILE_NOT_FOUND] Missing audio file");
+    ffmpeg({"-f", "lavfi", "-i", "sine=d=1", "-c:a", "aac", talk.folder / "video/talk.mp4"});
+    REQUIRE(run_vocals_separate_step(talk.context("vocals_separate")));
+    CHECK(fs::exists(talk.voice / "original.wav"));
 }
 
 TEST_CASE("Recognition hears the voices alone where it can")
@@ -68,14 +70,12 @@ TEST_CASE("Recognition hears the voices alone where it can")
     // A damaged model is fetched anew; here that fails.
     fs::path model = talk.models / "roformer_models_4s/melband_roformer_vocals_int8_4s.onnx";
     REQUIRE(write_file(model, "no model"));
-    CHECK(ask() == false);
+    CHECK(ask());
     CHECK(talk.sounds() == Names{"original.wav"});
 
     make_model("separation/make_separation_models.py", {talk.models});
-    CHECK(ask() == true);
-    CHECK(fs::exists(talk.voice / "vocals.wav"));
-    fs::remove(talk.voice / "original.wav");
-    CHECK(ask() == true); // as before
+    CHECK(ask());
+    CHECK(talk.sounds() == Names{"background.wav", "original.wav", "vocals.wav"});
 }
 
 TEST_CASE("Engines' progress in the pages' words")

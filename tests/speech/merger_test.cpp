@@ -23,6 +23,7 @@ TEST_CASE("Pieces of a sentence are joined")
              Case{"punctuation follows", {{1, 0s, 1s, "Hello"}, {2, 1s, 2s, "! you"}}, "en", {"Hello! you"}},
              Case{"Chinese", {{1, 0s, 1s, "你好"}, {2, 1s, 2s, "世界"}}, "zh", {"你好，世界"}},
              Case{"Japanese", {{1, 0s, 1s, "はい、"}, {2, 1s, 2s, "そう"}}, "ja", {"はい、そう"}},
+             Case{"Korean", {{1, 0s, 1s, "네"}, {2, 1s, 2s, "알겠습니다"}}, "ko", {"네, 알겠습니다"}},
              Case{"a sentence ends", {{1, 0s, 1s, "One? "}, {2, 1s, 2s, "Two"}}, "en", {"One? ", "Two"}},
              Case{"10 s", {{1, 0s, 5s, "a"}, {2, 5s, 10s, "b"}, {3, 10s, 11s, "c"}}, "en", {"a, b", "c"}},
              Case{"200 characters",

@@ -18,16 +18,11 @@ Result<> run_emotion_step(const StepContext& context)
 {
     log_info(LOG, "[Pipeline] Emotion recognition step started");
     EmotionRequest request{
-        .audio = voice_dir(context.project_dir) / "original.wav",
-        .subtitles = srt_dir(context.project_dir) / "original.srt",
+        .subtitles = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt"),
     };
-    if (!path_exists(request.audio))
-        request.audio = voice_dir(context.project_dir) / "vocals.wav";
-    if (!path_exists(request.audio))
-        return coded_failure("ERR_FILE_NOT_FOUND",
-                             "Audio file not found, cannot perform emotion recognition");
     if (!path_exists(request.subtitles))
         return coded_failure("ERR_FILE_NOT_FOUND", "SRT file not found, cannot perform emotion recognition");
+    request.audio = TRY(find_sound(context, {"original.wav", "vocals.wav"}));
 
     if (auto heard = context.hand_over.take<SenseVoiceOutput>())
         request.recognizer = heard->recognizer;

@@ -90,9 +90,7 @@ Result<FinalMix> choose_tracks(const StepContext& context)
                  .output_video = video_dir(context.project_dir) / "target.mp4"};
     if (!has_dub(context.project)) {
         log_info(LOG, "[Pipeline] TTS disabled, using original audio");
-        mix.target_audio = voice_file(context, "original.wav"); // with its background
-        if (!path_exists(mix.target_audio))
-            return coded_failure("ERR_FILE_NOT_FOUND", "Original audio not found");
+        mix.target_audio = TRY(find_sound(context, {"original.wav"})); // with its background
         return mix;
     }
     mix.target_audio = voice_file(context, "target.wav");

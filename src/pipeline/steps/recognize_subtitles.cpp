@@ -1,12 +1,9 @@
-#include "base/error_text.h"
-#include "base/files.h"
 #include "base/log.h"
 #include "pipeline/steps/speech_recognition.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/vocal_separation.h"
 #include "projects/project.h"
 #include "projects/project_facts.h"
-#include "subtitles/gender_split_map.h"
 
 namespace {
 
@@ -34,7 +31,6 @@ Result<> recognize(const StepContext& context, const fs::path& audio, int start)
     log_info(LOG, "[Pipeline] ASR input: {}, output: {}, language hint: {}, Whisper model tier: {}", audio,
              subtitles, settings.language_hint, settings.whisper_model);
     const std::string language = TRY(run_asr_step(context, audio, subtitles, settings, start));
-    fs::remove(gender_split_map_path(context.project_dir), ignored); // it told of the lines before
     store_language(context.project_id, language);
     return {};
 }
@@ -43,27 +39,15 @@ Result<> recognize(const StepContext& context, const fs::path& audio, int start)
 
 Result<> recognize_subtitles_step(const StepContext& context)
 {
-    fs::path vocals = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
-    fs::path original = resolve_with_legacy_path(context.project_dir, voice_dir, "original.wav");
-    if (!path_exists(vocals) && !path_exists(original)) // deleted since it was made
-        TRY(extract_audio_step(context));
-    bool voices_alone = TRY(separate_vocals_for_asr(context, SEPARATION_SHARE));
-    return recognize(context, voices_alone ? vocals : original, SEPARATION_SHARE);
+    TRY(separate_vocals_for_asr(context, SEPARATION_SHARE));
+    const fs::path audio = TRY(find_sound(context, {"vocals.wav", "original.wav"}));
+    return recognize(context, audio, SEPARATION_SHARE);
 }
 
 Result<> run_speech_recognition_step(const StepContext& context)
 {
-    fs::path audio;
-    for (const char* name :
-         {"roformer_vocals.wav", "vocals.wav", "original.wav"}) { // the clearest voices first
-        audio = resolve_with_legacy_path(context.project_dir, voice_dir, name);
-        if (path_exists(audio))
-            break;
-    }
-    if (!path_exists(audio)) {
-        log_error(LOG, "[Pipeline] Input audio does not exist: {}", audio);
-        return coded_failure("ERR_FILE_NOT_FOUND", "Missing audio file");
-    }
+    // The clearest voices first.
+    const fs::path audio = TRY(find_sound(context, {"roformer_vocals.wav", "vocals.wav", "original.wav"}));
     TRY(recognize(context, audio, 0));
     // A remix speaks what the user made of the recognised lines; those are gone.
     if (std::error_code ignored; project_type_of(context.project) == ProjectType::VideoDub)

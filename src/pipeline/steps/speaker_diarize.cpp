@@ -41,12 +41,8 @@ Result<Sound> choose_sound(const StepContext& context)
         return resolve_with_legacy_path(context.project_dir, voice_dir, name);
     };
     const fs::path vocals = sound_named("vocals.wav");
-    Sound sound{sound_named("original.wav")};
-    if (!path_exists(sound.file))
-        sound.file = vocals;
-    if (!path_exists(sound.file))
-        return coded_failure("ERR_FILE_NOT_FOUND",
-                             "Audio file not found, cannot perform speaker diarization");
+    Sound sound;
+    sound.file = TRY(find_sound(context, {"original.wav", "vocals.wav"}));
     if (!requested_speakers(context.project))
         return sound;
 

@@ -137,7 +137,11 @@ Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const st
 ChosenVoice SpeakerVoices::project_voice() const
 {
     std::string role = m_plan.clones() ? "" : member_or(m_context.project, "target_role", "");
-    return {is_cloud_voice_value(role) ? role : "", m_plan.reference};
+    if (!is_cloud_voice_value(role))
+        role = m_plan.clones() || m_plan.route->engine
+                   ? ""
+                   : member_or(m_context.project, "bytedance_speaker", "");
+    return {role, m_plan.reference};
 }
 
 void SpeakerVoices::store() const

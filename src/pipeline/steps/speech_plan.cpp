@@ -13,6 +13,7 @@
 #include "speakers/gender_native.h"
 #include "speech/vad_analyzer.h"
 #include "voices/role_choice.h"
+#include "voices/tts_platform.h"
 #include "voices/voice_reference.h"
 
 namespace {
@@ -146,10 +147,10 @@ Result<SpeechPlan> plan_speech(const StepContext& context)
         !spoken.empty() && !plan.language.empty() && spoken != base_language(plan.language);
     if (plan.language.empty())
         plan.language = "en";
+    const std::string quality = wanted_quality(context.project);
+    plan.route =
+        TRY(find_speech_route(quality, plan.language, member_or(context.project, "bytedance_speaker", "")));
     choose_project_voice(context, plan);
-
-    std::string quality = wanted_quality(context.project);
-    plan.route = &choose_speech_route(quality, plan.language);
     log_info(LOG, "[Pipeline] TTS quality: {} (asked for: {})", plan.route->tier, quality);
     return plan;
 }

@@ -5,6 +5,9 @@
 
 // The video's sound as voice/original.wav.
 Result<> extract_audio_step(const StepContext& context);
+// For the steps after it: the first of these files of voice/ that is there. When all were deleted since, it
+// is original.wav, extracted anew.
+Result<fs::path> find_sound(const StepContext& context, std::initializer_list<std::string_view> names);
 
 // The video without its burned-in subtitles: video/cleaned.mp4.
 Result<> run_subtitle_remove_step(const StepContext& context);

@@ -19,12 +19,22 @@ constexpr const char* LOG = "lumastra_lib::pipeline";
 
 struct Engine {
     std::string_view name, model, file;
-    std::uint64_t free_megabytes; // needed before it starts
+    std::uint64_t peak_megabytes;
+    bool waits_for_memory; // does not start before that much is free
     decltype(&separate_roformer) separate;
 };
-constexpr Engine ROFORMER{"roformer", "mel-band-roformer-vocals", "melband_roformer_vocals_int8_4s.onnx",
-                          4096, separate_roformer};
-constexpr Engine DEMUCS{"demucs", "htdemucs", "htdemucs.onnx", 0, separate_demucs};
+constexpr Engine ROFORMER{.name = "roformer",
+                          .model = "mel-band-roformer-vocals",
+                          .file = "melband_roformer_vocals_int8_4s.onnx",
+                          .peak_megabytes = 4096,
+                          .waits_for_memory = true,
+                          .separate = separate_roformer};
+constexpr Engine DEMUCS{.name = "demucs",
+                        .model = "htdemucs",
+                        .file = "htdemucs.onnx",
+                        .peak_megabytes = 5120,
+                        .waits_for_memory = false,
+                        .separate = separate_demucs};
 
 const Engine& chosen_engine()
 {
@@ -33,7 +43,7 @@ const Engine& chosen_engine()
 
 bool fits_memory(const Engine& engine)
 {
-    return memory_status().free_bytes >> 20 >= engine.free_megabytes;
+    return !engine.waits_for_memory || memory_status().free_bytes >> 20 >= engine.peak_megabytes;
 }
 
 // Fetches the model first where it is missing.
@@ -59,7 +69,7 @@ std::unexpected<ErrorText> explain(const Engine& engine, const ErrorText& error)
                              "out of memory during vocal separation ({} MB of free commit needed); close "
                              "other applications or increase virtual memory, then retry this step [{}: {}; "
                              "mem after cleanup: {}]",
-                             engine.free_megabytes, engine.name, error, memory);
+                             engine.peak_megabytes, engine.name, error, memory);
     return coded_failure("ERR_PIPELINE_FAILED",
                          "Audio separation failed, please try again. [{}: {}; mem: {}]", engine.name, error,
                          memory);
@@ -83,10 +93,8 @@ Result<> run_vocals_separate_step(const StepContext& context)
         return coded_failure("ERR_PIPELINE_FAILED",
                              "not enough memory available to separate audio ({} MB of free commit needed); "
                              "close other applications or increase virtual memory, then retry [{}]",
-                             engine.free_megabytes, describe_memory_status());
-    fs::path input = resolve_with_legacy_path(context.project_dir, voice_dir, "original.wav");
-    if (!path_exists(input))
-        return coded_failure("ERR_FILE_NOT_FOUND", "Missing audio file");
+                             engine.peak_megabytes, describe_memory_status());
+    const fs::path input = TRY(find_sound(context, {"original.wav"}));
 
     context.show_message("pipeline.model.separation");
     fs::path folder = voice_dir(context.project_dir);
@@ -134,35 +142,31 @@ Result<> ensure_roformer_vocals(const StepContext& context)
     return {};
 }
 
-Result<bool> separate_vocals_for_asr(const StepContext& context, int share)
+Result<> separate_vocals_for_asr(const StepContext& context, int share)
 {
     auto find = [&](std::string_view name) {
         return resolve_with_legacy_path(context.project_dir, voice_dir, name);
     };
-    const fs::path input = find("original.wav");
     const Stems stems{find("vocals.wav"), find("background.wav")};
     if (path_exists(stems.vocals))
-        return true;
-    if (!path_exists(input)) {
-        log_warn(LOG, "[Pipeline] ASR vocal separation skipped: input audio missing");
-        return false;
-    }
+        return {};
+    const fs::path input = TRY(find_sound(context, {"original.wav"}));
     const Engine& engine = chosen_engine();
     if (!fits_memory(engine)) {
         log_warn(LOG, "[Pipeline] ASR vocal separation skipped: RoFormer peak does not fit the available "
                       "commit");
-        return false;
+        return {};
     }
     auto progress = [&](int percent, std::string_view) { context.report(percent * share / 100); };
     Result<> separated = separate(engine, input, stems, progress, context);
     if (separated) {
         log_info(LOG, "[Pipeline] ASR vocal separation done: {}", stems.vocals);
-        return true;
+        return {};
     }
     if (context.stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     log_warn(LOG, "[Pipeline] ASR vocal separation failed ({}), falling back to original audio",
              separated.error());
     discard_partial_stems(stems); // the run goes on without them
-    return false;
+    return {};
 }

@@ -10,6 +10,6 @@ SeparationEngine select_separation_engine(); // as the settings say
 // the run was cancelled; any other trouble is logged and leaves no file.
 Result<> ensure_roformer_vocals(const StepContext& context);
 
-// For recognition: true when vocals.wav is there or could be made, in the first `share` percent of the step.
-// Fails only when the run was cancelled.
-Result<bool> separate_vocals_for_asr(const StepContext& context, int share);
+// For recognition: makes voice/vocals.wav where it is missing and can be made, in the first `share` percent
+// of the step. Fails only when the run was cancelled, or the film has no sound.
+Result<> separate_vocals_for_asr(const StepContext& context, int share);
