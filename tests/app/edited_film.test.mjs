@@ -1,6 +1,6 @@
 // A translated film is put right in the editor, by clicks, and made anew: it says and shows what the user left there.
 import assert from "node:assert/strict";
-import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import test from "node:test";
 
 import { makeHomeForDubs, run } from "./films.mjs";
@@ -50,6 +50,12 @@ test("A film says what was made of its lines", async (t) => {
 
     await app.run("location.hash = `#/editor/${arguments[0]}`", id);
     await app.type(row(0, "[data-column=target]"), "Hallo");
+    for (const column of ["source", "target"]) { // the film's own sound, and the new word spoken at once
+        await app.click(row(0, `[data-action=play][data-column=${column}]`));
+        await app.waitUntil(`const sound = _editorState.sounds.${column};
+            return !sound || sound.audio?.currentTime > 0;`); // none: a short one has ended
+    }
+    assert(existsSync(`${folder}/voice/clips/clip_0001.wav`));
     await app.click(row(2, "[data-action=mergeLine]")); // 2 and 3 become one, by the high voice
     await app.waitForText("Lines merged", "#toast-container");
     await app.click(row(2, "[data-action=speaker]")); // and the last line goes to the low one
