@@ -78,7 +78,7 @@ Result<Json> read_object(const fs::path& file)
 Result<Json> new_copy(const fs::path& project_folder)
 {
     Json copy = TRY(read_object(project_folder / "project.json"));
-    copy.erase(JOURNAL);
+    copy[JOURNAL] = Json::array();
     return copy;
 }
 
@@ -105,8 +105,8 @@ Json changed_settings(const Json& record, const Json& copy)
     const std::vector<std::string> journal = edited_fields_of(copy);
     Json changed = Json::object();
     for (const auto& [key, value] : copy.items()) {
-        bool listed = journal.empty() || std::ranges::find(journal, key, head_of) != journal.end();
-        if (key != JOURNAL && listed && json_values_differ(json_get_dotted(record, key), &value))
+        bool listed = std::ranges::find(journal, key, head_of) != journal.end();
+        if (listed && json_values_differ(json_get_dotted(record, key), &value))
             changed[key] = value;
     }
     return changed;
@@ -137,22 +137,23 @@ Result<EditCopy> init_edit(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path file = project.folder / "project_edit.json";
-    const bool existed = path_exists(file);
-    if (!existed) {
-        Result<Json> copy = new_copy(project.folder);
-        Result<> made =
-            copy ? write_user_file(file, pretty_json_text(*copy)) : Result<>(std::unexpected(copy.error()));
-        if (!made) {
-            log_error(EDITOR_LOG, "[Editor] Failed to create edit copy: {}", made.error());
-            return coded_failure(FAILED, "Failed to prepare editor data");
-        }
-        log_info(EDITOR_LOG, "[Editor] Created project_edit.json for project {}", id);
+    // No run could begin with a damaged one.
+    Result<std::optional<Json>> copy = read_json_or_set_aside(file);
+    if (copy && *copy) {
+        const Json record = TRY(read_object(project.folder / "project.json"));
+        return EditCopy{true, changed_settings(record, **copy)};
     }
-    Result<Json> record = read_json_file(project.folder / "project.json"), copy = read_json_file(file);
-    Json settings = record && copy && record->is_object() && copy->is_object()
-                        ? changed_settings(*record, *copy)
-                        : Json::object();
-    return EditCopy{existed, std::move(settings)};
+    Result<> made = [&]() -> Result<> {
+        TRY(std::move(copy));
+        const Json fresh = TRY(new_copy(project.folder));
+        return write_user_file(file, pretty_json_text(fresh));
+    }();
+    if (!made) {
+        log_error(EDITOR_LOG, "[Editor] Failed to create edit copy: {}", made.error());
+        return coded_failure(FAILED, "Failed to prepare editor data");
+    }
+    log_info(EDITOR_LOG, "[Editor] Created project_edit.json for project {}", id);
+    return EditCopy{false, Json::object()};
 }
 
 Result<> update_edited_settings(const std::string& id, const Json& settings)

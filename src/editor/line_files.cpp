@@ -5,12 +5,6 @@
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
 
-namespace {
-
-constexpr const char* TIMINGS = "voice/clips/clips_metadata.json";
-
-}
-
 fs::path source_file(const fs::path& project_folder)
 {
     fs::path file = original_srt_path(srt_dir(project_folder));
@@ -32,7 +26,7 @@ void change_target(FileChanges& changes, const fs::path& project_folder, std::sp
 {
     changes["srt/target_edit.srt"] = srt_file_text(lines);
 
-    Json timings = read_json_file(project_folder / TIMINGS).value_or(Json());
+    Json timings = read_json_file(project_folder / CLIP_TIMINGS).value_or(Json());
     if (!timings.is_object())
         return;
     const std::vector<SrtCue> before =
@@ -43,6 +37,6 @@ void change_target(FileChanges& changes, const fs::path& project_folder, std::sp
             kept.erase(std::to_string(i + 1));
     if (kept == timings)
         return;
-    snapshot_pre_edit_file(project_folder / TIMINGS);
-    changes[TIMINGS] = pretty_json_text(kept);
+    snapshot_pre_edit_file(project_folder / CLIP_TIMINGS);
+    changes[CLIP_TIMINGS] = pretty_json_text(kept);
 }

@@ -9,6 +9,9 @@
 
 enum class Track { Source, Target };
 
+// How the lines of the translation were spoken, by their places; in the project's folder.
+inline constexpr const char* CLIP_TIMINGS = "voice/clips/clips_metadata.json";
+
 // In the film's own language: corrected, or as recognised. It may be missing.
 std::filesystem::path source_file(const std::filesystem::path& project_folder);
 // The translation: the edited one, else the committed one. It may be missing.

@@ -73,11 +73,16 @@ std::optional<fs::path> own_recording(const fs::path& project_folder, const Json
 
 std::string voice_of_speaker(const Json& record, const std::string& speaker)
 {
+    const bool clones = member_or(record, "voice_clone_mode", 1) == 1;
     const Json voices = record.value("speaker_voice_map", Json());
-    for (std::string_view label : {std::string_view(speaker), without_gender(speaker)})
-        if (const Json* entry = voices.is_object() && voices.contains(label) ? &voices[label] : nullptr)
-            return member_or(*entry, "role", "");
-    return member_or(record, "voice_clone_mode", 1) == 1 ? std::string(CLONE_VOICE) : "";
+    for (std::string_view label : {std::string_view(speaker), without_gender(speaker)}) {
+        const Json entry = voices.is_object() ? voices.value(label, Json()) : Json();
+        // A run chose it for the built-in voices that the project had then.
+        const bool is_stale = clones && member_or(entry, "auto", false);
+        if (!entry.is_null() && !is_stale)
+            return member_or(entry, "role", "");
+    }
+    return clones ? std::string(CLONE_VOICE) : "";
 }
 
 LineVoice choose_voice(const fs::path& project_folder, const Json& record, const std::string& speaker,

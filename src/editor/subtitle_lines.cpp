@@ -138,6 +138,7 @@ Result<> import_subtitles(const std::string& id, const fs::path& file)
     FileChanges changes;
     change_target(changes, project.folder, cues);
     changes["srt/target.srt"] = srt_file_text(cues);
+    changes[pre_edit_path(CLIP_TIMINGS)] = std::nullopt; // a discard brings the old lines back no more
     TRY(save(project, id, changes));
     log_info(EDITOR_LOG, "[Editor] Imported SRT file '{}' into project '{}'", file.string(), id);
     return {};
@@ -184,5 +185,5 @@ Result<> save_emotions(const std::string& id, const Json& emotions)
 Result<Json> get_clips_metadata(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    return read_or(project.folder / "voice/clips/clips_metadata.json", Json::object());
+    return read_or(project.folder / CLIP_TIMINGS, Json::object());
 }

@@ -1,5 +1,7 @@
 #include "projects/project_edit.h"
 
+#include <algorithm>
+
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -12,7 +14,7 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::services::editor";
 constexpr const char* JOURNAL = "_edited_fields";
 
-// What a run, a rename or the store writes. An edit copy that was merely opened holds old values of these.
+// What a run, a rename or the store writes.
 constexpr const char* NOT_EDITABLE[] = {"id",          "name",         "project_type",  "type",
                                         "status",      "updated_at",   "complete_step", "creation_time",
                                         "failed_step", "progress_pct", "error_message"};
@@ -34,17 +36,10 @@ bool json_set_dotted(Json& record, std::string_view path, const Json& value)
 
 void take_over(Json& record, const Json& edited)
 {
-    std::vector<std::string> paths = edited_fields_of(edited);
-    for (const std::string& path : paths)
+    for (const std::string& path : edited_fields_of(edited))
         if (const Json* value = json_get_dotted(edited, path);
             value && !json_set_dotted(record, path, *value))
             log_warn(LOG, "[Editor] Journal path {} does not fit project.json, skipped", path);
-    if (paths.empty()) { // written by an older version, which kept no list
-        Json settings = edited;
-        for (const char* member : NOT_EDITABLE)
-            settings.erase(member);
-        record.update(settings);
-    }
     record.erase(JOURNAL);
 }
 
@@ -151,14 +146,19 @@ Result<EditFlags> read_edit_flags(const std::string& id)
                      .emotions = json_differs_from_snapshot(in_place[2])};
 }
 
-std::vector<std::string> edited_fields_of(const Json& record)
+std::vector<std::string> edited_fields_of(const Json& copy)
 {
     std::vector<std::string> paths;
-    const Json* journal = json_get_dotted(record, JOURNAL);
-    if (journal && journal->is_array())
-        for (const Json& path : *journal)
-            if (path.is_string())
-                paths.push_back(path);
+    if (const Json* journal = json_get_dotted(copy, JOURNAL)) {
+        if (journal->is_array())
+            for (const Json& path : *journal)
+                if (path.is_string())
+                    paths.push_back(path);
+    } else if (copy.is_object()) { // written by an older version, which kept no list
+        for (const auto& [member, value] : copy.items())
+            if (std::ranges::find(NOT_EDITABLE, member) == std::end(NOT_EDITABLE))
+                paths.push_back(member);
+    }
     return paths;
 }
 

@@ -39,7 +39,8 @@ struct EditedProject {
 // "[ERR_PROJECT_NOT_FOUND] Project not found <id>" when there is none.
 Result<EditedProject> open_edited_project(const std::string& id);
 
-std::vector<std::string> edited_fields_of(const Json& record);
+// The dotted paths of what an edit copy changes; all else in it may be out of date.
+std::vector<std::string> edited_fields_of(const Json& copy);
 const Json* json_get_dotted(const Json& value, std::string_view path); // null when a part is missing
 // Nothing (null) differs from everything but itself, and the integer 1 from 1.0.
 bool json_values_differ(const Json* one, const Json* other);

@@ -120,7 +120,12 @@ TEST_CASE("Lines are edited, heard, given away, merged, translated again, thrown
     CHECK(editor.pitch("editor_get_clip_audio", 2) == doctest::Approx(400).epsilon(0.15));
     CHECK(editor.call("editor_get_clips_metadata")["metadata"].contains("2"));
 
-    // So has one that somebody else says now. The voices are found also before there is a dub.
+    // So has one that somebody else says now. The voices are found also before there is a dub, and
+    // one that an earlier run chose has gone with the built-in voices.
+    const fs::path role = app_data_dir() / "assets/system_roles/fr/anna.wav";
+    fs::create_directories(role.parent_path());
+    ffmpeg({"-f", "lavfi", "-i", "sine=200:d=4:r=44100", role.string()});
+    editor.project.set({{"speaker_voice_map", {{"SPEAKER_01", {{"role", "fr-anna"}, {"auto", true}}}}}});
     fs::remove_all(editor.project.folder / "voice/speakers");
     fs::remove(editor.project.folder / "voice/tts_run.json");
     Json source = editor.load("source");

@@ -128,13 +128,20 @@ TEST_CASE_FIXTURE(SpokenFilm, "Subtitles from elsewhere replace the translation,
     CHECK(lines() == "Hello/A/happy|Are you/B/|there?/B/|Yes/A/sad");
     write("mine.srt", "no subtitles");
     CHECK_FALSE(import_subtitles(id, folder / "mine.srt"));
+    REQUIRE(discard_edits(id));
     CHECK(load(Track::Target).size() == 2);
+    CHECK(get_clips_metadata(id)->empty());
 }
 
 TEST_CASE_FIXTURE(EditedFilm, "Settings are changed in a copy, until they are thrown away")
 {
     REQUIRE(change_project(id, [](Json& record) { record["tts_model"] = "fast"; }));
     CHECK_FALSE(init_edit(id)->existed);
+    // What a run writes meanwhile is no change of the user's.
+    REQUIRE(change_project(id, [](Json& record) { record.update({{"status", 17}, {"skipped", true}}); }));
+    CHECK(init_edit(id)->settings.empty());
+    REQUIRE(apply_edit_settings(id));
+    CHECK(load_project_record(id)->at("skipped") == true);
     REQUIRE(update_edited_settings(
         id, {{"tts_model", "fast"}, {"name", "x"}, {"subtitle_style", {{"font_size", 40}, {"odd", 1}}}}));
     REQUIRE(set_edited_font(id, "Noto Sans"));
@@ -146,6 +153,10 @@ TEST_CASE_FIXTURE(EditedFilm, "Settings are changed in a copy, until they are th
     CHECK(copy.existed);
     CHECK(copy.settings["subtitle_style"] == Json{{"font_size", 40}, {"target_font_family", "Noto Sans"}});
     CHECK_FALSE(copy.settings.contains("name"));
+
+    write("project_edit.json", "{"); // the power went
+    CHECK_FALSE(init_edit(id)->existed);
+    REQUIRE(update_edited_settings(id, {{"tts_model", "quality"}}));
 
     CHECK(discard_edits(id)->edits.settings);
     CHECK(get_changed_keys(id)->empty());
