@@ -25,7 +25,7 @@
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::crash_reporter";
-constexpr int FATAL_SIGNALS[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
+constexpr int FATAL_SIGNALS[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
 constexpr int DEEPEST_FRAME = 64;
 constexpr int TIME_FOR_REPORT_S = 6;
 

@@ -9,7 +9,7 @@
 //         await app.screenshot("/tmp/renamed.png");
 //     });
 import { execFileSync, spawn, spawnSync } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -51,9 +51,10 @@ class Lumastra {
     constructor(options) {
         this.#options = options;
         this.home = options.home ?? makeHome();
+        mkdirSync(`${this.home}/tmp`, { recursive: true });
         this.env = { ...process.env, HOME: this.home, XDG_CONFIG_HOME: `${this.home}/.config`,
                      XDG_DATA_HOME: `${this.home}/.local/share`, XDG_CACHE_HOME: `${this.home}/.cache`,
-                     GDK_BACKEND: "x11", LIBGL_ALWAYS_SOFTWARE: "1", ...options.env };
+                     TMPDIR: `${this.home}/tmp`, GDK_BACKEND: "x11", LIBGL_ALWAYS_SOFTWARE: "1", ...options.env };
     }
 
     async start() {
@@ -257,7 +258,7 @@ async function ask(address, method, body) {
     return value;
 }
 
-async function until(isTrue, complaint, details = async () => "") {
+export async function until(isTrue, complaint, details = async () => "") {
     const end = Date.now() + PATIENCE_MS;
     while (!(await isTrue())) {
         if (Date.now() > end) throw new Error(`${complaint}\n${await details().catch(() => "")}`);

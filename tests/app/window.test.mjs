@@ -5,9 +5,8 @@ import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
 
-import { PROGRAM, makeHome, openLumastra } from "./lumastra.mjs";
+import { PROGRAM, makeHome, openLumastra, until } from "./lumastra.mjs";
 
 function makeFilm(file) {
     execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc2=s=320x180:d=20", "-f", "lavfi", "-i",
@@ -115,10 +114,12 @@ test("Closing the window while a project is processed asks first", async (t) => 
 
 test("A page that crashes again and again is not loaded for ever: the screen says so", async (t) => {
     const app = await openLumastra(t);
-    while (app.windows().length < 2) {
+    for (let crash = 1; crash <= 4; crash++) {
+        // WebKit ends the whole program when its process dies before it has answered.
+        await until(() => app.log().split("] first page").length > crash, "The page does not come back");
         app.killPage();
-        await sleep(200);
     }
+    await until(() => app.windows().length === 2, "No message shows");
     spawnSync("xdotool", ["key", "Tab", "Return"], { env: app.env }); // to "Quit"
     await app.waitForEnd();
 });
@@ -129,7 +130,7 @@ test("An unusable data folder is told on the screen", async (t) => {
     writeFileSync(path.join(home, "lumastra"), "a file in its place");
     const second = spawn(PROGRAM, { env: { ...app.env, HOME: home }, stdio: "ignore" });
     const ended = once(second, "exit");
-    while (app.windows().length < 2) await sleep(50);
+    await until(() => app.windows().length === 2, "No message shows");
     app.desktop("key", "Return"); // "Close"
     assert.deepEqual(await ended, [1, null]);
 });
