@@ -30,6 +30,19 @@ float largest_difference(std::span<const float> one, std::span<const float> othe
     return largest;
 }
 
+// Where sound follows on a tenth of a second of silence, in seconds of 16 kHz, to the hundredth.
+std::vector<double> beeps(const std::vector<float>& samples)
+{
+    std::vector<double> found;
+    for (std::size_t index = 0, silent = 1600; index < samples.size(); index++, silent++)
+        if (std::abs(samples[index]) > 0.05F) {
+            if (silent >= 1600)
+                found.push_back(std::round(static_cast<double>(index) / 160) / 100);
+            silent = 0;
+        }
+    return found;
+}
+
 std::ptrdiff_t entries(const fs::path& folder)
 {
     return std::distance(fs::directory_iterator(folder), {});
@@ -158,17 +171,15 @@ TEST_CASE("Taking the sound out of a video")
     CHECK(wav_duration_secs(folder / "decoded.wav").value() == doctest::Approx(2).epsilon(0.02));
     CHECK(entries(folder.path()) == 5); // nothing half done
 
-    // Sound that begins late keeps its place.
-    fs::path late =
-        make_media(folder / "late.mkv", "-f lavfi -i testsrc2=s=160x120:r=10:d=2 -itsoffset 1 -f lavfi -i "
-                                        "sine=440:d=1:r=48000 -c:v libx264 -preset ultrafast -c:a pcm_s16le");
-    REQUIRE(extract_audio_wav(late, folder / "late.wav", {}, {}));
-    for (const fs::path& file : {folder / "late.wav", late}) {
-        std::vector<float> samples = load_audio_mono_f32(file, 16000).value();
-        CHECK(std::ranges::find_if(samples, [](float sample) { return std::abs(sample) > 0.01; }) -
-                  samples.begin() ==
-              doctest::Approx(16000).epsilon(0.01));
-    }
+    // Sound that begins late and has gaps keeps its place: a beep at every odd second.
+    fs::path gaps = make_media(folder / "gaps.mkv",
+                               "-f lavfi -i testsrc2=s=160x120:r=10:d=9 -itsoffset 1 -f lavfi -i "
+                               "aevalsrc=0.5*sin(3000*t)*lt(mod(t\\,2)\\,0.5):d=8:s=48000 -af "
+                               "aselect=not(between(mod(t\\,2)\\,0\\,0.8)) -c:v libx264 -preset ultrafast "
+                               "-c:a pcm_s16le");
+    REQUIRE(extract_audio_wav(gaps, folder / "gaps.wav", {}, {}));
+    for (const fs::path& file : {folder / "gaps.wav", gaps})
+        CHECK(beeps(load_audio_mono_f32(file, 16000).value()) == std::vector{1.0, 3.0, 5.0, 7.0});
 }
 
 TEST_CASE("Loudness")
