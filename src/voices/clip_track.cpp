@@ -15,15 +15,24 @@ constexpr const char* LOG = "lumastra_lib::services::tts_native::synthesis";
 
 enum class Fade { In, Out };
 
-// A raised cosine over 80 ms, or over a clip that is shorter.
-void fade(std::span<std::int16_t> clip, Fade direction, std::uint32_t sample_rate)
+// Half a turn, from 1 to -1.
+std::vector<double> cosine(std::size_t length)
 {
-    const std::size_t length = std::min<std::size_t>(clip.size(), std::size_t{sample_rate} * 80 / 1000);
-    std::span<std::int16_t> faded = direction == Fade::In ? clip.first(length) : clip.last(length);
-    for (std::size_t i = 0; i < length; ++i) {
-        double turn = std::cos(std::numbers::pi * static_cast<double>(i) / static_cast<double>(length));
-        faded[i] = saturate<std::int16_t>(faded[i] * (direction == Fade::In ? 1 - turn : turn + 1) * 0.5);
-    }
+    std::vector<double> turn(length);
+    for (std::size_t i = 0; i < length; ++i)
+        turn[i] = std::cos(std::numbers::pi * static_cast<double>(i) / static_cast<double>(length));
+    return turn;
+}
+
+// A raised cosine: `turn`, or one as long as a clip that is shorter.
+void fade(std::span<std::int16_t> clip, Fade direction, std::span<const double> turn)
+{
+    if (clip.size() < turn.size())
+        return fade(clip, direction, cosine(clip.size()));
+    std::span<std::int16_t> faded = direction == Fade::In ? clip.first(turn.size()) : clip.last(turn.size());
+    for (std::size_t i = 0; i < turn.size(); ++i)
+        faded[i] =
+            saturate<std::int16_t>(faded[i] * (direction == Fade::In ? 1 - turn[i] : turn[i] + 1) * 0.5);
 }
 
 Result<> write_silence(WavWriter& track, std::uint64_t samples)
@@ -74,6 +83,7 @@ Result<> concat_clips_to_track(std::span<const PlacedClip> clips, const fs::path
                                std::uint32_t sample_rate)
 {
     WavWriter writer = TRY(WavWriter::create(track, {.sample_rate = sample_rate}));
+    const std::vector<double> turn = cosine(std::size_t{sample_rate} * 80 / 1000);
     std::uint64_t written = 0;
     auto write = [&]() -> Result<> {
         for (const PlacedClip& placed : clips) {
@@ -82,9 +92,9 @@ Result<> concat_clips_to_track(std::span<const PlacedClip> clips, const fs::path
             std::vector<std::int16_t> samples = TRY(read_wav_samples(placed.clip->path))
             .samples;
             if (&placed != &clips.front())
-                fade(samples, Fade::In, sample_rate);
+                fade(samples, Fade::In, turn);
             if (&placed != &clips.back())
-                fade(samples, Fade::Out, sample_rate);
+                fade(samples, Fade::Out, turn);
             TRY(write_silence(writer, placed.start - written));
             TRY(writer.write(samples));
             written = placed.start + samples.size();

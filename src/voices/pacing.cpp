@@ -1,7 +1,10 @@
 #include "voices/pacing.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <future>
+#include <thread>
 
 #include "base/log.h"
 #include "base/numbers.h"
@@ -104,6 +107,28 @@ Result<> pace_clip(const PacingEntry& entry, std::uint32_t sample_rate)
     return {};
 }
 
+// The clips beside each other on all processors: each is a file of its own.
+Result<> pace_all(std::span<const PacingEntry> entries, std::uint32_t sample_rate)
+{
+    std::vector<Result<>> paced(entries.size());
+    std::atomic<std::size_t> next = 0;
+    auto work = [&] {
+        for (std::size_t i = next++; i < entries.size(); i = next++)
+            if (paced[i] = pace_clip(entries[i], sample_rate); !paced[i])
+                next = entries.size(); // a full disk will not take the others either
+    };
+    std::vector<std::future<void>> helpers(
+        std::min<std::size_t>(std::thread::hardware_concurrency(), entries.size()));
+    for (std::future<void>& helper : helpers)
+        helper = std::async(std::launch::async, work);
+    work();
+    for (std::future<void>& helper : helpers)
+        helper.get();
+    for (const Result<>& one : paced)
+        TRY(one);
+    return {};
+}
+
 }
 
 Result<PacingSummary> pace_clips(std::vector<ClipTiming>& clips, std::uint32_t sample_rate)
@@ -118,15 +143,17 @@ Result<PacingSummary> pace_clips(std::vector<ClipTiming>& clips, std::uint32_t s
         summary.capped += entry.speed >= CAPPED;
         summary.speech_seconds += entry.speech;
     }
+    std::vector<PacingEntry> too_long;
     for (const PacingEntry& entry : entries) {
         entry.clip->natural_speech = round2(entry.speech);
         if (entry.speech_samples() > 0 && entry.speed > AUDIBLE)
-            TRY(pace_clip(entry, sample_rate));
+            too_long.push_back(entry);
         else
             log_debug(LOG,
                       "[TtsPacing] Cue {} keeps natural pace (speech {:.2f}s, budget {:.2f}s, base {:.3f}x)",
                       entry.clip->index, entry.speech, entry.budget, summary.base_rate);
     }
+    TRY(pace_all(too_long, sample_rate));
     log_info(LOG, "[TtsPacing] {} clips, base rate {:.3f}x, {} paced, {:.1f}s of speech", summary.clips,
              summary.base_rate, summary.paced, summary.speech_seconds);
     return summary;
