@@ -101,8 +101,8 @@ std::vector<Command> project_commands()
         command("get_project_video_path", Runs::Inline, {"projectId", "videoType"}, answer_video_path),
         command("update_project_status", Runs::Inline, {"projectId", "status"}, set_project_status),
         command("update_project_fields", Runs::Inline, {"projectId", "fields"}, update_project_fields),
-        command("delete_project", Runs::Inline, {"projectId"}, delete_project),
-        command("rename_project", Runs::Inline, {"projectId", "newName"}, rename_project),
+        command("delete_project", Runs::Task, {"projectId"}, delete_project),
+        command("rename_project", Runs::Task, {"projectId", "newName"}, rename_project),
         command("create_project", Runs::Task, {"data"}, create_project),
         command("extract_project_thumbnail", Runs::Task, {"projectId"},
                 [](const CallContext& call, const std::string& id) -> Result<std::string> {

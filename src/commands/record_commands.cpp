@@ -82,11 +82,11 @@ std::vector<Command> record_commands()
         command("update_glossary", Runs::Inline, {"glossaryId", "data"}, update_glossary),
         command("delete_glossary", Runs::Inline, {"glossaryId"}, succeeds(delete_glossary)),
         command("get_project_glossaries", Runs::Inline, {"projectId"}, collect_project_glossaries),
-        command("import_glossary_csv", Runs::Inline, {"filePath", "name", "sourceLang", "targetLang"},
+        command("import_glossary_csv", Runs::Task, {"filePath", "name", "sourceLang", "targetLang"},
                 import_glossary_csv),
         command("read_glossary_csv", Runs::Task, {"text"},
                 [](const std::string& text) { return parse_glossary_csv(text); }),
-        command("export_glossary_csv", Runs::Inline, {"glossaryId", "outputPath"},
+        command("export_glossary_csv", Runs::Task, {"glossaryId", "outputPath"},
                 succeeds(export_glossary_csv)),
 
         command("list_custom_instructions", Runs::Inline, {"sourceLang", "targetLang"},
@@ -99,7 +99,7 @@ std::vector<Command> record_commands()
                 [] {
                     return JsonRecord{{"custom_voices", read_custom_voices()}};
                 }),
-        command("create_custom_voice", Runs::Inline, {"name", "language", "sourceFile", "enabled"},
+        command("create_custom_voice", Runs::Task, {"name", "language", "sourceFile", "enabled"},
                 answers_voice(create_custom_voice)),
         command("toggle_custom_voice", Runs::Inline, {"language", "name"},
                 answers_voice(toggle_custom_voice)),

@@ -67,9 +67,9 @@ std::vector<Command> system_commands()
         command("get_version", Runs::Inline, {}, answer_version),
         command("check_crash_report", Runs::Inline, {}, check_crash_report),
         command("get_crash_report_content", Runs::Inline, {"reportId"}, get_crash_report_content),
-        command("probe_video_duration", Runs::Inline, {"path"}, probe_video_duration),
-        command("read_audio_as_data_url", Runs::Inline, {"filePath"}, answer_audio),
-        command("list_system_fonts", Runs::Inline, {}, list_system_fonts),
+        command("probe_video_duration", Runs::Task, {"path"}, probe_video_duration),
+        command("read_audio_as_data_url", Runs::Task, {"filePath"}, answer_audio),
+        command("list_system_fonts", Runs::Task, {}, list_system_fonts),
         command("get_avatar_presets", Runs::Inline, {},
                 [] {
                     return JsonRecord{{"presets", get_avatar_presets()}, {"success", true}};

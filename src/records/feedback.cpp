@@ -105,10 +105,8 @@ Result<std::string> submit_feedback(const Json& data)
         record.emplace("priority", "medium");
     }
     TRY((DatedRecords{feedback_folder(), "date", "feedback"}.write(id, record, now)));
-    std::optional<std::vector<std::string>> wanted;
-    if (data.is_object() && data.contains("attachment_ids"))
-        wanted = member_or(data, "attachment_ids", std::vector<std::string>());
-    int adopted = adopt_attachments(id, wanted);
+    using Names = std::optional<std::vector<std::string>>;
+    int adopted = adopt_attachments(id, member_or(data, "attachment_ids", Names()));
     TRY(add_to_index(index_entry(record, id)));
     log_info(LOG, "[Feedback] Submitted feedback: {} (adopted {} attachments)", id, adopted);
     return id;
