@@ -148,3 +148,23 @@ test("A run that is refused or fails says why, and a retry follows it again", as
     assert.equal(page.step("subtitle_burn")[0], "waiting");
     assert.equal(page.document.querySelector("[data-action=cancel]").hidden, false);
 });
+
+test("After a run the page goes on by itself, unless the user has", async () => {
+    const cases = [
+        // type, query, event, where the user goes meanwhile, where the page is in the end
+        [2, "", "flow_finished", [], "#/preview/p1"],
+        [3, "", "flow_finished", [], "#/editor/p1"],
+        [1, "?autoEditor=1", "flow_finished", [], "#/editor/p1"],
+        [1, "", "flow_paused", [], "#/editor/p1"],
+        [1, "", "flow_paused", ["/about"], "#/about"],
+        [1, "", "flow_paused", ["/about", "/pipeline/p1"], "#/pipeline/p1"],
+    ];
+    await Promise.all(cases.map(async ([project_type, query, event, elsewhere, address]) => {
+        const editor = { editor_load_srt: () => ({ entries: [] }), get_system_roles: () => ({}), list_system_fonts: () => [] };
+        const page = await openRun({ project_type }, { query, answers: editor });
+        page.send(event);
+        for (const path of elsewhere) await page.open(path);
+        await page.settle(1700);
+        assert.equal(page.window.location.hash, address);
+    }));
+});

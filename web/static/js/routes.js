@@ -92,10 +92,6 @@ function isPageThere(route) {
     return Boolean(route.redirect || (window[route.render] && (!route.needs || window[route.needs])));
 }
 
-function isPathThere(path) {
-    return isPageThere(ROUTES.find((route) => route.path === path));
-}
-
 function isPageOpen(route) {
     return isPageThere(route) && (!route.flag || window._settingsData?.[route.flag] === true);
 }

@@ -240,8 +240,8 @@ function drawRun() {
 
     const button = (action) => document.querySelector(`.work-bar [data-action=${action}]`);
     showCancelButton(!pipelineRun.ended && pipelineRun.detach.length > 0);
-    button("editor").disabled = !["finished", "paused"].includes(pipelineRun.ended) || !isPathThere("/editor/:id");
-    button("preview").disabled = pipelineRun.ended !== "finished" || !isPathThere(completedProjectRoute(pipelineRun.type, ":id"));
+    button("editor").disabled = !["finished", "paused"].includes(pipelineRun.ended);
+    button("preview").disabled = pipelineRun.ended !== "finished";
 }
 
 function showCancelButton(isShown) {
@@ -419,7 +419,7 @@ function finishRun() {
     }
     drawRun();
     toast(t("Pipeline completed"));
-    const opensEditor = location.hash.includes("autoEditor=1") && isPathThere("/editor/:id");
+    const opensEditor = location.hash.includes("autoEditor=1");
     _detachProgressChannel();
     refreshProjectList();
     leaveSoon(opensEditor ? `/editor/${pipelineRun.projectId}` : completedProjectRoute(pipelineRun.type, pipelineRun.projectId));
@@ -451,12 +451,10 @@ function refreshProjectList() {
     );
 }
 
-// Only while the user is still here, and only to a page that exists.
+// Unless the user leaves first, even if only to come back.
 function leaveSoon(path) {
-    const here = `/pipeline/${pipelineRun.projectId}`;
-    setTimeout(() => {
-        if (router.path() === here && isPageThere(router.match(path))) router.navigate(path);
-    }, LEAVE_DELAY_MS);
+    const { signal } = currentPage;
+    setTimeout(() => signal.aborted || router.navigate(path), LEAVE_DELAY_MS);
 }
 
 // --- Models that arrive while a step waits for them ---

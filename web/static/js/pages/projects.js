@@ -149,7 +149,7 @@ function projectCard(project) {
                 </span>
                 ${[CANCELLED_STATUS, FAILED_STATUS].includes(status) ? button("retry", "Retry", "refresh") : ""}
                 ${button("folder", "Open project directory", "folderOpen")}
-                ${status >= 17 && !isRunningStatus(status) && isPathThere("/editor/:id") ? button("edit", "Edit subtitles", "subtitles") : ""}
+                ${status >= 17 && !isRunningStatus(status) ? button("edit", "Edit subtitles", "subtitles") : ""}
                 ${button("rename", "Rename", "pencil")}
                 ${button("delete", "Delete", "trash", "btn-ghost--danger")}
             </footer>
