@@ -8,9 +8,11 @@
 
 namespace {
 
-constexpr double PAIR = 1e9;        // outweighs any overlap, so that more pairs always win
-constexpr std::ptrdiff_t BAND = 60; // cues on either side of the expected place that are looked at
-constexpr double MOST_DRIFT = 20;   // cues; beyond that the translation was re-timed as a whole
+// The same as in the editor's page: what it shows beside a line is spoken by that line's speaker.
+constexpr double PAIR = 1e11;        // outweighs all that follows, so that more pairs always win
+constexpr double COMMON_START = 1e6; // then a translation of two lines belongs to the one it begins with
+constexpr std::ptrdiff_t BAND = 60;  // cues on either side of the expected place that are looked at
+constexpr double MOST_DRIFT = 20;    // cues; beyond that the translation was re-timed as a whole
 
 using CuePair = std::pair<std::size_t, std::size_t>; // places in source and target
 
@@ -82,23 +84,30 @@ private:
     {
         if (i == 0 || j == 0)
             return 0;
-        double common = overlap(m_source[i - 1], m_target[j - 1]);
-        return common > 0 ? at(i - 1, j - 1) + PAIR + common : 0;
+        const SrtCue &source = m_source[i - 1], &target = m_target[j - 1];
+        double common = overlap(source, target);
+        if (common <= 0)
+            return 0;
+        return at(i - 1, j - 1) + PAIR + common + (source.start == target.start ? COMMON_START : 0);
     }
 
     std::span<const SrtCue> m_source, m_target;
     std::vector<Row> m_rows;
 };
 
-bool times_fit(std::span<const CuePair> pairs, std::size_t source_count, std::size_t target_count)
+bool times_fit(std::span<const CuePair> pairs, std::span<const SrtCue> source,
+               std::span<const SrtCue> target)
 {
-    if (2 * pairs.size() < std::min(source_count, target_count))
+    if (2 * pairs.size() < std::min(source.size(), target.size()))
         return false;
+    // A film of which one half was merged drifts too, but begins and ends with its lines.
+    if (overlap(source.front(), target.front()) > 0 && overlap(source.back(), target.back()) > 0)
+        return true;
     std::vector<double> drift;
-    for (auto [source, target] : pairs)
-        drift.push_back(static_cast<double>(target) - static_cast<double>(source) *
-                                                          static_cast<double>(target_count) /
-                                                          static_cast<double>(source_count));
+    for (auto [line, cue] : pairs)
+        drift.push_back(static_cast<double>(cue) - static_cast<double>(line) *
+                                                       static_cast<double>(target.size()) /
+                                                       static_cast<double>(source.size()));
     auto middle = drift.begin() + static_cast<std::ptrdiff_t>(drift.size() / 2);
     std::ranges::nth_element(drift, middle);
     return std::abs(*middle) <= MOST_DRIFT;
@@ -125,7 +134,7 @@ std::vector<std::optional<std::size_t>> pair_cues(std::span<const SrtCue> source
     if (source.empty() || target.empty())
         return lines;
     std::vector<CuePair> pairs = Alignment(source, target).pairs();
-    if (times_fit(pairs, source.size(), target.size())) {
+    if (times_fit(pairs, source, target)) {
         for (auto [line, cue] : pairs)
             lines[cue] = line;
     } else {

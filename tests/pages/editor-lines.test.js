@@ -35,6 +35,12 @@ test("Lines are paired by their time", () => {
     assert.equal(shown(pairLines([s1, s2, s3, s4], [entry(0, 990, "t1"), merged, entry(3000, 3990, "t4")])), "s0|t1 s1|t23 s2|- s3|t4");
     // One that only touches has no partner, and shows all the same.
     assert.equal(shown(pairLines([s1, s2], [entry(0, 990, "t"), entry(1990, 2500, "late")])), "s0|t s1|- -|late");
+    // A translation of two lines stands beside the first, however long the second is, also once the first was cut.
+    const long = entry(1000, 9000, "s1");
+    const cut = withLineSplit(pairLines([entry(0, 1000, "AB"), long], [entry(0, 9000, "one two")]), 0, 1);
+    assert.equal(shown(cut), "A|one B|two s1|-");
+    const stored = (column) => run("entriesOf")(cut, column);
+    assert.equal(shown(pairLines(stored("source"), stored("target"))), shown(cut));
     assert.equal(shown(pairLines([], [entry(0, 1, "t")])), "-|t");
     assert.equal(shown(pairLines([s1], [])), "s0|-");
 });

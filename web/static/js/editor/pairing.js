@@ -3,7 +3,8 @@
 
 const _PAIR_BAND = 60;
 const _PAIR_MAX_DRIFT = 20;
-const PAIR_WORTH = 1e9; // more than any overlap: the number of pairs counts first
+const PAIR_WORTH = 1e11; // more than all that follows together: the number of pairs counts first
+const COMMON_START_WORTH = 1e6; // then beginning together: a translation of two lines stands beside the first of them
 
 function timesOf({ start, end }) {
     return [_srtToMs(start), _srtToMs(end)];
@@ -54,8 +55,11 @@ function _alignByTimeline(sources, targets) {
     const rows = []; // rows[i]: the best that the first i sources reach, for the numbers of targets from `low` on
     const bestOf = ({ low, best }, count) => best[Math.max(0, Math.min(count - low, best.length - 1))];
     const pairWorth = (above, source, count) => {
-        const overlap = _overlapMs(source, targets[count - 1]);
-        return overlap > 0 ? bestOf(above, count - 1) + PAIR_WORTH + overlap : 0;
+        const target = targets[count - 1];
+        // Nearly all lie elsewhere, and this is asked half a million times.
+        if (target[0] >= source[1] || target[1] <= source[0]) return 0;
+        const worth = _overlapMs(source, target) + (target[0] === source[0] ? COMMON_START_WORTH : 0);
+        return bestOf(above, count - 1) + PAIR_WORTH + worth;
     };
     for (let row = 0; row <= sources.length; row++) {
         const centre = Math.round((row * targets.length) / (sources.length || 1));
@@ -65,10 +69,9 @@ function _alignByTimeline(sources, targets) {
         rows.push({ low, best });
         if (row === 0) continue;
         const [above, source] = [rows[row - 1], sources[row - 1]];
+        let value = 0;
         for (let count = low; count <= high; count++) {
-            let value = bestOf(above, count);
-            if (count > 0) value = Math.max(value, pairWorth(above, source, count));
-            if (count > low) value = Math.max(value, best[count - low - 1]);
+            value = Math.max(value, bestOf(above, count), count > 0 ? pairWorth(above, source, count) : 0);
             best[count - low] = value;
         }
     }
