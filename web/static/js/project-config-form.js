@@ -452,7 +452,11 @@ const ProjectConfigForm = {
     },
 
     async _browseVoices() {
-        const options = { targetLang: this.voiceLanguage(), onPick: (role) => this._chooseVoice(role) };
+        const options = {
+            targetLang: this.voiceLanguage(),
+            chosen: this.charSelectedVoice,
+            onPick: (role) => this._chooseVoice(role),
+        };
         if (this.value("ttsModel") === "professional") {
             try {
                 this.bytedanceVoices ??= (await api.get("/tts/bytedance-voices")).voices;

@@ -62,14 +62,15 @@ async function cloudVoiceSound(speaker, language = "zh") {
 // --- The dialog ---
 
 const VOICE_SEARCH_DELAY_MS = 300;
-let voicePicker = null; // {dialog, cloudVoices, language, onPick, categories, timer}
+let voicePicker = null; // {dialog, cloudVoices, language, chosen, onPick, categories, timer}
 
 function closeCharVoiceModal() {
     voicePicker?.dialog.forceClose();
 }
 
-// With `bytedanceVoices` these are offered, else the built-in ones. onPick gets the role, or "" for none.
-async function showCharVoiceModal({ bytedanceVoices, targetLang, onPick } = {}) {
+// With `bytedanceVoices` these are offered, else the built-in ones. `chosen` is the role so far; onPick gets the new one,
+// or "" for none.
+async function showCharVoiceModal({ bytedanceVoices, targetLang, chosen, onPick } = {}) {
     if (!bytedanceVoices) await loadSystemRoles();
     closeCharVoiceModal();
     const language = targetLang || ProjectConfigForm.voiceLanguage() || "en";
@@ -94,8 +95,9 @@ async function showCharVoiceModal({ bytedanceVoices, targetLang, onPick } = {}) 
             voicePicker = null;
         },
     });
-    voicePicker = { dialog, cloudVoices: bytedanceVoices, language, onPick, categories: new Set(), timer: 0 };
+    voicePicker = { dialog, cloudVoices: bytedanceVoices, language, chosen, onPick, categories: new Set(), timer: 0 };
     dialog.body.querySelector("input").addEventListener("input", () => {
+        if (!voicePicker) return; // Escape closes the dialog, and then empties the field
         clearTimeout(voicePicker.timer);
         voicePicker.timer = setTimeout(drawVoices, VOICE_SEARCH_DELAY_MS);
     });
@@ -181,7 +183,7 @@ function voiceCategoryChips() {
 }
 
 function voiceRow({ role, name }) {
-    const isChosen = (ProjectConfigForm.charSelectedVoice ?? "") === role;
+    const isChosen = (voicePicker.chosen ?? "") === role;
     const preview = html`
         <button type="button" class="btn btn-ghost btn-square-sm" data-action="preview" data-role="${role}"
             aria-label="${t("Preview")}" title="${t("Preview")}">${ICONS.play}</button>`;

@@ -126,7 +126,7 @@ async function onEditorParamChange(key, text) {
     if (key === "tts_model" && project.tts_model === "professional" && text !== "professional") {
         const refusal = cloudVoiceRefusal(project);
         if (refusal) {
-            showError(refusal, "editor", { level: "modal" });
+            showModal(t("Error"), refusal, "error");
             return drawEditorPanel();
         }
     }
@@ -186,7 +186,12 @@ async function onEditorVoiceRoleChange(role) {
 }
 
 function openEditorCharVoiceModal() {
-    showCharVoiceModal({ targetLang: _normalizeLangCode(_editorState.targetLang), onPick: onEditorVoiceRoleChange });
+    const { targetLang, project } = _editorState;
+    showCharVoiceModal({
+        targetLang: _normalizeLangCode(targetLang),
+        chosen: project.target_role,
+        onPick: onEditorVoiceRoleChange,
+    });
 }
 
 function previewEditorCharVoice(button) {
@@ -195,12 +200,14 @@ function previewEditorCharVoice(button) {
 
 function openEditorBytedanceVoiceModal() {
     const editor = _editorState;
+    const { bytedance_speaker: speaker } = editor.project;
     showCharVoiceModal({
         bytedanceVoices: editor.cloudVoices,
         targetLang: _normalizeLangCode(editor.targetLang),
+        chosen: speaker && CLOUD_VOICE_PREFIX + speaker,
         onPick: async (role) => {
-            const speaker = role.startsWith(CLOUD_VOICE_PREFIX) ? role.slice(CLOUD_VOICE_PREFIX.length) : "";
-            await updateEditorSettings(editor, { bytedance_speaker: speaker });
+            const picked = role.startsWith(CLOUD_VOICE_PREFIX) ? role.slice(CLOUD_VOICE_PREFIX.length) : "";
+            await updateEditorSettings(editor, { bytedance_speaker: picked });
             if (editor === _editorState) drawEditorPanel();
         },
     });

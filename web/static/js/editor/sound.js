@@ -126,7 +126,7 @@ async function releaseTtsModel() {
 
 // --- The films ---
 
-const FILMS_DELAY_MS = 200; // the lines show first: a decoder that starts keeps the page busy
+const FILMS_DELAY_MS = 200; // after the lines have been painted: a decoder that starts keeps the page busy
 const PRODUCED_VIDEO_TITLES = { 3: "Subtitle Video", 4: "Dubbed Video" };
 
 function videoArea() {
@@ -153,7 +153,7 @@ async function showEditorVideos() {
         videoPanel("original", t("Original Video"), t("Loading original video...")),
         videoPanel("target", t(PRODUCED_VIDEO_TITLES[editor.projectType] ?? "Translated Video"), t("Translated video not yet generated")),
     ]);
-    await new Promise((resolve) => setTimeout(resolve, FILMS_DELAY_MS));
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, FILMS_DELAY_MS)));
     if (editor !== _editorState) return;
     try {
         await VideoPreview.loadPair(editor.project, editor.projectId, editor);

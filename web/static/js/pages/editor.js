@@ -58,13 +58,16 @@ async function loadEditorRecord(editor, settings) {
         quietly(host.invoke("editor_get_changed_keys", { projectId })),
         quietly(api.get(`/projects/${projectId}/glossaries`)),
     ]);
+    const projectType = projectTypeOf(project);
+    const originalLang = project.original_lang ?? project.source_language ?? "--";
+    const isTranslated = [1, 2].includes(projectType);
     Object.assign(editor, {
-        projectType: projectTypeOf(project),
+        projectType,
         project: mergeSettings(project, settings),
         _originalProject: project,
         _changedKeys: changed?.keys ?? [],
-        originalLang: project.original_lang ?? project.source_language ?? "--",
-        targetLang: project.target_lang ?? project.target_language ?? "--",
+        originalLang,
+        targetLang: isTranslated ? (project.target_lang ?? project.target_language ?? "--") : originalLang,
         glossary: glossary ?? [],
     });
     await loadEditorLines(editor);
@@ -373,7 +376,7 @@ async function generateVideo() {
     const { projectId, projectType } = editor;
     editor.document.endTyping();
     if (!(await saveEditorLines(editor))) return;
-    const refuse = (message) => showError(message, "editor", { level: "modal" });
+    const refuse = (message) => showModal(t("Error"), message, "error");
     try {
         await host.invoke("editor_apply_settings", { projectId });
         await host.invoke("editor_apply_srt", { projectId });
