@@ -196,9 +196,10 @@ Result<> delete_project_files(const std::string& id)
         return failed(unfinished.error());
     if (Result<> moved = move_folder(project->folder, *unfinished); !moved)
         return failed(moved.error());
+    // The project is gone now; what does not go with it is tried again at the next start.
     std::error_code error;
     if (fs::remove_all(*unfinished, error); error)
-        return failed(error.message());
+        log_warn(LOG, "[Project] Failed to remove {}: {}", unfinished->string(), error.message());
     log_info(LOG, "[Project] Deleted project: id={}, name={}", id, member_or(*project->record, "name", ""));
     return {};
 }
