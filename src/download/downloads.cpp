@@ -137,7 +137,7 @@ Result<std::unique_ptr<RunningDownload>> RunningDownload::start(DownloadRecord r
 
 void RunningDownload::follow(std::stop_token program_ends)
 {
-    std::stop_callback cancel(std::move(program_ends), [&] { cancel_job(JOB, m_record.id); });
+    std::stop_callback cancel(program_ends, [&] { cancel_job(JOB, m_record.id); });
     Lines output, errors;
     Result<ProcessResult> result = follow_process(
         std::move(m_child), m_job->stop(),
@@ -151,7 +151,7 @@ void RunningDownload::follow(std::stop_token program_ends)
     m_job.reset();
     report({.percent = m_record.percent}, error);
     if (m_record.status == DownloadStatus::Completed && !m_record.thumbnail.empty())
-        fetch_download_thumbnail(m_record, m_settings.proxy);
+        fetch_download_thumbnail(m_record, m_settings.proxy, program_ends);
 }
 
 void RunningDownload::read_output(std::string_view line)
@@ -204,10 +204,6 @@ std::string RunningDownload::end(const Result<ProcessResult>& result)
         m_record.percent = 100;
         m_record.file_path = file->string();
         m_record.file_size = size == static_cast<std::uintmax_t>(-1) ? 0 : size;
-        DownloadRecord described = m_record;
-        described.downloaded_at = seconds_since_1970();
-        if (auto saved = save_download_metadata(described); !saved)
-            log_error(LOG, "[Download] Failed to save metadata: {}", saved.error());
     } else {
         bool cancelled = m_job->stop().stop_requested();
         m_record.status = cancelled ? DownloadStatus::Cancelled : DownloadStatus::Failed;
@@ -230,6 +226,11 @@ std::string RunningDownload::end(const Result<ProcessResult>& result)
     });
     if (!changed)
         log_error(LOG, "[Download] Failed to update history record: {}", changed.error());
+    if (file) {
+        m_record.downloaded_at = seconds_since_1970(); // the history keeps the start
+        if (auto saved = save_download_metadata(m_record); !saved)
+            log_error(LOG, "[Download] Failed to save metadata: {}", saved.error());
+    }
     return error;
 }
 
@@ -325,7 +326,7 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
     if (!saved)
         log_error(LOG, "[Download] Failed to save initial history record: {}", saved.error());
     if (!request.project_id.empty())
-        (void)update_project_fields(request.project_id, {{"download_id", id}});
+        (void)update_project_fields(request.project_id, {{"download_id", id}, {"error_message", nullptr}});
     background_tasks().spawn(
         fmt::format("download-{}", id_prefix(id)),
         [running = std::move(*running)](std::stop_token stop) { running->follow(stop); });
@@ -346,14 +347,14 @@ Result<std::string> start_download(DownloadRequest request)
         log_error(SERVICE_LOG, "[Download] Failed to create download base directory: {}", error.message());
         return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to create download directory");
     }
-    auto set_project_status = [&](ProjectStatus status) {
-        if (!request.project_id.empty())
-            (void)update_project_status(request.project_id, status);
-    };
-    set_project_status(ProjectStatus::Processing);
+    if (request.project_id.empty())
+        return start_in(base, request);
+    (void)update_project_status(request.project_id, ProjectStatus::Processing);
     Result<std::string> id = start_in(base, request);
-    if (!id)
-        set_project_status(ProjectStatus::Failed);
+    if (!id) {
+        (void)update_project_fields(request.project_id, {{"error_message", id.error()}});
+        (void)update_project_status(request.project_id, ProjectStatus::Failed);
+    }
     return id;
 }
 

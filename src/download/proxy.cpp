@@ -28,11 +28,13 @@ void apply_proxy_environment(ProcessOptions& process, const ProxyConfig& proxy)
 {
     if (!proxy.enabled)
         return;
+    // Where the program's own environment has a name in small letters, that one would win.
     if (proxy.http_proxy)
-        for (const char* name : {"HTTP_PROXY", "HTTPS_PROXY"})
+        for (const char* name : {"HTTP_PROXY", "HTTPS_PROXY", "http_proxy", "https_proxy"})
             process.environment.emplace_back(name, *proxy.http_proxy);
     if (proxy.socks_proxy)
-        process.environment.emplace_back("ALL_PROXY", *proxy.socks_proxy);
+        for (const char* name : {"ALL_PROXY", "all_proxy"})
+            process.environment.emplace_back(name, *proxy.socks_proxy);
 }
 
 std::optional<std::string> query_internet_setting(std::string_view name)

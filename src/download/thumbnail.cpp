@@ -17,9 +17,27 @@ std::string_view extension_for(std::string_view content_type)
     return "jpg";
 }
 
-Result<fs::path> save_thumbnail(const DownloadRecord& record, const ProxyConfig& proxy)
+struct Picture {
+    std::string bytes, content_type;
+};
+
+Result<Picture> fetch_thumbnail_bytes(const std::string& url, const ProxyConfig& proxy, std::stop_token stop)
 {
-    Picture picture = TRY(fetch_thumbnail_bytes(record.thumbnail, proxy));
+    using namespace std::chrono_literals;
+    HttpClient client({.connect = 10s, .total = 30s});
+    if (std::string address = choose_thumbnail_proxy(proxy); !address.empty())
+        client.set_proxy(address);
+    Result<HttpResponse> response = client.send({.url = url, .stop = std::move(stop)});
+    if (!response)
+        return failure("Thumbnail request failed");
+    if (response->status >= 400)
+        return failure("Thumbnail request returned an error status");
+    return Picture{std::move(response->body), response->header("content-type").value_or("")};
+}
+
+Result<fs::path> save_thumbnail(const DownloadRecord& record, const ProxyConfig& proxy, std::stop_token stop)
+{
+    Picture picture = TRY(fetch_thumbnail_bytes(record.thumbnail, proxy, std::move(stop)));
     fs::path file =
         fs::path(record.download_dir) / fmt::format("thumbnail.{}", extension_for(picture.content_type));
     if (!write_file_atomic(file, picture.bytes))
@@ -51,23 +69,9 @@ Result<> save_download_metadata(const DownloadRecord& record)
     return {};
 }
 
-Result<Picture> fetch_thumbnail_bytes(const std::string& url, const ProxyConfig& proxy)
+void fetch_download_thumbnail(DownloadRecord record, const ProxyConfig& proxy, std::stop_token stop)
 {
-    using namespace std::chrono_literals;
-    HttpClient client({.connect = 10s, .total = 30s});
-    if (std::string address = choose_thumbnail_proxy(proxy); !address.empty())
-        client.set_proxy(address);
-    Result<HttpResponse> response = client.send({.url = url});
-    if (!response)
-        return failure("Thumbnail request failed");
-    if (response->status >= 400)
-        return failure("Thumbnail request returned an error status");
-    return Picture{std::move(response->body), response->header("content-type").value_or("")};
-}
-
-void fetch_download_thumbnail(DownloadRecord record, const ProxyConfig& proxy)
-{
-    Result<fs::path> file = save_thumbnail(record, proxy);
+    Result<fs::path> file = save_thumbnail(record, proxy, std::move(stop));
     if (!file) {
         log_warn(LOG, "[Download] Failed to download thumbnail: {}", file.error());
         return;

@@ -1,8 +1,7 @@
 // The picture beside a downloaded film, and the file that describes both.
 #pragma once
 
-#include <cstdint>
-#include <string>
+#include <stop_token>
 
 #include "download/download_settings.h"
 #include "download/history.h"
@@ -10,11 +9,6 @@
 // download.json in the download's folder: the record as it was when the film was complete.
 Result<> save_download_metadata(const DownloadRecord& record);
 
-struct Picture {
-    std::string bytes, content_type;
-};
-Result<Picture> fetch_thumbnail_bytes(const std::string& url, const ProxyConfig& proxy);
-
 // Fetches the picture into the download's folder and notes its path in the history and in download.json.
 // Whatever fails is only logged: the film is there.
-void fetch_download_thumbnail(DownloadRecord record, const ProxyConfig& proxy);
+void fetch_download_thumbnail(DownloadRecord record, const ProxyConfig& proxy, std::stop_token stop);

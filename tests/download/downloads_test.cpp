@@ -189,8 +189,32 @@ TEST_CASE("A failure says why, also to who left the page")
     REQUIRE(write_file(user.home / "yt-dlp", "no program", 0644));
     fs::permissions(user.home / "yt-dlp", fs::perms::owner_read);
     CHECK_FALSE(start_download({.url = "x", .format_id = "best", .project_id = project}));
-    CHECK(load_project_record(project).value()["status"] == 20);
+    record = load_project_record(project).value();
+    CHECK(record["status"] == 20);
+    CHECK(record["error_message"] != "[ERR_DOWNLOAD_YTDLP_FAILED]"); // the one of the run before
     CHECK(get_video_info("x").error() == "[ERR_DOWNLOAD_COMPONENT_UNAVAILABLE]");
+}
+
+TEST_CASE("A film's folder has its picture, and tells when the film was complete")
+{
+    NewUser user;
+    TemporaryFolder folder;
+    REQUIRE(write_file(folder / "picture.png", "picture"));
+    Site site(folder.path());
+    pretend_ytdlp(user.home / "yt-dlp", "sleep 1; echo film > film.mp4");
+    EventCapture events;
+    std::string id =
+        start_download({.url = "x", .thumbnail = site.address("picture.png"), .format_id = "best"}).value();
+    CHECK(wait_for_end(events, id)["status"] == "completed");
+    Json metadata;
+    do {
+        std::this_thread::sleep_for(20ms);
+        metadata = read_json_file(fs::path(record_of(id).download_dir) / "download.json").value();
+    } while (metadata["thumbnail_path"] == "");
+    DownloadRecord record = record_of(id);
+    CHECK(metadata["thumbnail_path"] == record.thumbnail_path);
+    CHECK(read_file(record.thumbnail_path).value() == "picture");
+    CHECK(metadata["downloaded_at"] > record.downloaded_at);
 }
 
 TEST_CASE("yt-dlp gets a copy of the cookies and an address that is no option")

@@ -120,9 +120,11 @@ TEST_CASE("Proxies: yt-dlp gets the user's as typed, pictures that or the deskto
     apply_proxy_environment(process, {false, "http://a", "socks5://b"});
     CHECK(process.environment.empty());
     apply_proxy_environment(process, {true, {}, "b:1"});
-    CHECK(process.environment == std::vector<std::pair<std::string, std::string>>{{"ALL_PROXY", "b:1"}});
+    // In both letter cases, since yt-dlp prefers small letters and the desktop may have set those.
+    CHECK(process.environment ==
+          std::vector<std::pair<std::string, std::string>>{{"ALL_PROXY", "b:1"}, {"all_proxy", "b:1"}});
     apply_proxy_environment(process, {true, "a", {}});
-    CHECK(process.environment.size() == 3);
+    CHECK(process.environment.size() == 6);
 
     using Text = std::optional<std::string>;
     struct Case {
