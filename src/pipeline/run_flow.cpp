@@ -168,7 +168,8 @@ private:
         if (!step.rules.failed_fallback.empty())
             return skipped(step, worked.error());
         clean_step_outputs(step, m_project_dir, context.project);
-        return failed(step, worked.error());
+        Result<fs::path> source = find_source_video(m_record, m_project_dir);
+        return failed(step, source ? worked.error() : source.error()); // gone meanwhile: the better reason
     }
 
     // What the step made anew has no state before the user's edits any more.

@@ -41,6 +41,11 @@ test("What a record says of its run, and whether the page starts one", async () 
             [done, ["error", "Failed: The video has no sound, so there is no speech to recognize.", "0%"], waiting],
             false,
         ],
+        [
+            { status: 20, complete_step: 13, failed_step: "subtitle_burn", skipped_steps: { subtitle_correction: "Original" } },
+            [done, ["skipped", "Original", "100%"], ["error", "Failed", "0%"]],
+            false,
+        ],
         [{ status: 19, complete_step: 13 }, Array(3).fill(["cancelled", "Cancelled", "0%"]), false],
         [{ status: 17, complete_step: 16 }, [done, done, done], false],
     ];

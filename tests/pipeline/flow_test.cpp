@@ -178,6 +178,13 @@ TEST_CASE("What a run cannot start with")
     project.surroundings.probe = [](auto&) -> Result<MediaInfo> { return MediaInfo{}; };
     CHECK(flow.run(project).error().starts_with("[ERR_MEDIA_UNREADABLE]"));
     CHECK(flow.worked.empty());
+
+    RunFixture robbed; // the film goes away during the run
+    flow.step("subtitle_burn").body = [](const StepContext& context) -> Result<> {
+        fs::remove(context.video);
+        return failure("ffmpeg failed");
+    };
+    CHECK(flow.run(robbed).error().starts_with("[ERR_SOURCE_MISSING]"));
 }
 
 TEST_CASE("A flow pauses, hands things over, and tidies up behind a step")
