@@ -56,7 +56,13 @@ Runtime& runtime()
 // Functions that the runtime has had since version 1.22 and our headers do not name yet. The place of a
 // function in the runtime's table never changes.
 struct OrtEpDevice;
-enum Place : std::size_t { RegisterLibrary = 301, GetDevices = 303, AppendDevices = 304, DeviceName = 312 };
+enum Place : std::size_t {
+    CancelLoading = 293,
+    RegisterLibrary = 301,
+    GetDevices = 303,
+    AppendDevices = 304,
+    DeviceName = 312
+};
 
 template <class Function>
 Function function_at(Place place)
@@ -94,6 +100,12 @@ std::vector<const OrtEpDevice*> cuda_devices()
 Ort::Env& onnx_runtime()
 {
     return runtime().environment;
+}
+
+void cancel_loading(Ort::SessionOptions& options)
+{
+    using Cancel = OrtStatus* (*)(OrtSessionOptions*, bool);
+    Ort::Status ignored(function_at<Cancel>(CancelLoading)(options, true));
 }
 
 Result<> use_cuda(Ort::SessionOptions& options)

@@ -13,5 +13,8 @@
 // Never destroyed: a task may still run a model while the program ends.
 Ort::Env& onnx_runtime();
 
+// Ends the loading of a session with these options; from any thread.
+void cancel_loading(Ort::SessionOptions& options);
+
 // Makes sessions with these options run on the card. Fails with the reason why they cannot.
 Result<> use_cuda(Ort::SessionOptions& options);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/error_text.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "models/native_lib_setup.h"
@@ -151,12 +152,15 @@ Result<Ort::SessionOptions> session_options(int threads)
     return options;
 }
 
-Result<std::unique_ptr<InferenceSession>> load_model(const std::filesystem::path& model,
-                                                     const Ort::SessionOptions& options)
+Result<std::unique_ptr<InferenceSession>>
+load_model(const std::filesystem::path& model, Ort::SessionOptions& options, const std::stop_token& stop)
 {
+    std::stop_callback end_on_stop(stop, [&] { cancel_loading(options); });
     try {
         return std::make_unique<OnnxSession>(Ort::Session(onnx_runtime(), model.c_str(), options));
     } catch (const Ort::Exception& error) {
+        if (stop.stop_requested())
+            return std::unexpected(user_cancelled_error());
         return failure(failure_kind(error, ErrorKind::UnusableModel), "{}", error.what());
     }
 }
@@ -184,7 +188,7 @@ std::optional<std::string> why_not_cuda(const std::optional<std::filesystem::pat
 
 Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesystem::path& model, int threads,
                                                              std::string_view label, Arena arena,
-                                                             GraphOptimization level)
+                                                             std::stop_token stop, GraphOptimization level)
 {
     log_info(LOG, "[{} CPU] Loading {} (CPU only, arena={})", label, file_name(model), arena == Arena::On);
     Ort::SessionOptions options = TRY(session_options(threads));
@@ -193,17 +197,17 @@ Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesyst
     if (level == GraphOptimization::None)
         TRY(attempt("Failed to set optimization level: ",
                     [&] { options.SetGraphOptimizationLevel(ORT_DISABLE_ALL); }));
-    auto session = load_model(model, options);
+    auto session = load_model(model, options, stop);
     if (!session)
         return failure("Failed to load ONNX model {}: {}", model.string(), session.error());
     return session;
 }
 
 Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesystem::path& model, int threads,
-                                                              std::string_view label)
+                                                              std::string_view label, std::stop_token stop)
 {
     const std::string name = file_name(model);
-    auto use_cpu = [&] { return create_cpu_session(model, threads, label, Arena::Off); };
+    auto use_cpu = [&] { return create_cpu_session(model, threads, label, Arena::Off, stop); };
     std::optional<std::filesystem::path> libraries = cuda_lib_dir();
     if (std::optional<std::string> reason = why_not_cuda(libraries, name)) {
         log_info(LOG, "[{} CUDA] {}", label, *reason);
@@ -213,7 +217,7 @@ Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesys
 
     Ort::SessionOptions options = TRY(session_options(threads));
     Result<> enabled = use_cuda(options);
-    auto session = load_model(model, options);
+    auto session = load_model(model, options, stop);
     if (!enabled) {
         log_warn(LOG, "[{} CUDA] Failed to enable CUDA EP: {}. Falling back to CPU.", label, enabled.error());
         if (!session)
@@ -242,10 +246,11 @@ Result<> check_cuda()
     return use_cuda(options);
 }
 
-Result<std::unique_ptr<InferenceSession>>
-load_onnx_session_file(const std::filesystem::path& model, std::string_view label, GraphOptimization level)
+Result<std::unique_ptr<InferenceSession>> load_onnx_session_file(const std::filesystem::path& model,
+                                                                 std::string_view label, std::stop_token stop,
+                                                                 GraphOptimization level)
 {
-    return create_cpu_session(model, 4, label, Arena::On, level);
+    return create_cpu_session(model, 4, label, Arena::On, std::move(stop), level);
 }
 
 bool same_path(const std::filesystem::path& one, const std::filesystem::path& other)

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <stop_token>
 #include <string_view>
 
 #include "models/inference.h"
@@ -12,21 +13,23 @@ enum class GraphOptimization { None, All };
 
 // A file that does not load fails with ErrorKind::UnusableModel: call these within with_model().
 //
-// `label` is the engine's short name in the log; `threads` work inside one operator.
+// `label` is the engine's short name in the log; `threads` work inside one operator. A stopped token ends the
+// loading (ErrorKind::Cancelled).
 Result<std::unique_ptr<InferenceSession>>
 create_cpu_session(const std::filesystem::path& model, int threads, std::string_view label, Arena arena,
-                   GraphOptimization level = GraphOptimization::All);
+                   std::stop_token stop = {}, GraphOptimization level = GraphOptimization::All);
 
 // Uses the CPU, after one line in the log that says why, when the card cannot be used.
 Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesystem::path& model, int threads,
-                                                              std::string_view label);
+                                                              std::string_view label,
+                                                              std::stop_token stop = {});
 
 // Whether models can run on the card; else the reason why not. Loads the card's libraries.
 Result<> check_cuda();
 
 // With the settings that all local voices share.
 Result<std::unique_ptr<InferenceSession>>
-load_onnx_session_file(const std::filesystem::path& model, std::string_view label,
+load_onnx_session_file(const std::filesystem::path& model, std::string_view label, std::stop_token stop = {},
                        GraphOptimization level = GraphOptimization::All);
 
 // Whether two paths have the same parts: "a//b/" is "a/b". Tells whether cached sessions fit a folder.

@@ -112,9 +112,9 @@ public:
     {
         log_info(m_engine.log, "{} Starting: input={}, model={}", m_engine.tag, m_input, m_model);
         m_progress(m_engine.loading_model, "Loading separation model...");
-        m_session =
-            TRY(m_engine.uses_card ? create_cuda_session(m_model, THREADS, m_engine.label)
-                                   : create_cpu_session(m_model, THREADS, m_engine.label, Arena::Off));
+        m_session = TRY(m_engine.uses_card
+                            ? create_cuda_session(m_model, THREADS, m_engine.label, m_stop)
+                            : create_cpu_session(m_model, THREADS, m_engine.label, Arena::Off, m_stop));
         m_progress(m_engine.loading_audio, "Loading audio...");
         WavSource source = TRY(WavSource::open(m_input));
         m_total = source.frames();
@@ -221,8 +221,8 @@ private:
                      m_engine.tag, heard.error());
             int processors = static_cast<int>(std::thread::hardware_concurrency());
             m_session.reset(); // its memory may be what was missing
-            m_session =
-                TRY(create_cpu_session(m_model, processors ? processors : 4, m_engine.label, Arena::Off));
+            m_session = TRY(
+                create_cpu_session(m_model, processors ? processors : 4, m_engine.label, Arena::Off, m_stop));
             m_progress(m_engine.windows_begin, "Retrying with CPU (CoreML incompatible)...");
             heard = run_model(sound);
         }

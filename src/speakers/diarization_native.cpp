@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <condition_variable>
 #include <memory>
+#include <mutex>
 
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/released_by.h"
+#include "base/tasks.h"
 #include "media/audio.h"
 #include "speakers/speaker_groups.h"
 #include "speech/sherpa_onnx.h"
@@ -21,8 +24,8 @@ constexpr int ANALYSIS_BEGINS = 25, ANALYSIS_ENDS = 90;
 
 using Diarizer = std::unique_ptr<const SherpaOnnxOfflineSpeakerDiarization,
                                  ReleasedBy<SherpaOnnxDestroyOfflineSpeakerDiarization>>;
-using Analysis = std::unique_ptr<const SherpaOnnxOfflineSpeakerDiarizationResult,
-                                 ReleasedBy<SherpaOnnxOfflineSpeakerDiarizationDestroyResult>>;
+using Outcome = std::unique_ptr<const SherpaOnnxOfflineSpeakerDiarizationResult,
+                                ReleasedBy<SherpaOnnxOfflineSpeakerDiarizationDestroyResult>>;
 using Segments = std::unique_ptr<const SherpaOnnxOfflineSpeakerDiarizationSegment,
                                  ReleasedBy<SherpaOnnxOfflineSpeakerDiarizationDestroySegment>>;
 
@@ -54,37 +57,48 @@ double to_milliseconds(float seconds)
     return std::round(static_cast<double>(seconds) * 1000) / 1000;
 }
 
-// Nothing when it failed or was stopped.
-std::optional<std::vector<SpeakerTurn>> find_turns(const Diarizer& diarizer, std::span<const float> samples,
-                                                   const MediaProgress& progress, std::stop_token stop)
+// Holds all that the library touches. It cannot be stopped before it has heard the whole film once, so a
+// cancelled analysis is left behind and ends by itself, after minutes at most.
+struct Analysis {
+    Diarizer diarizer;
+    std::vector<float> samples;
+
+    std::mutex lock;
+    std::condition_variable_any ended;
+    const MediaProgress* progress;                 // guarded by lock; null when nobody waits any more
+    bool has_ended = false;                        // guarded by lock
+    std::optional<std::vector<SpeakerTurn>> turns; // guarded by lock; nothing when it failed
+};
+
+// The library goes on whatever this answers: only an exception leaves it.
+struct Abandoned {};
+std::int32_t report(std::int32_t done, std::int32_t total, void* argument)
 {
-    struct Watch {
-        const MediaProgress& progress;
-        std::stop_token stop;
-    } watch{progress, stop};
-    struct Stopped {};
-    // The library goes on whatever this answers: only an exception leaves it.
-    auto report = [](std::int32_t done, std::int32_t total, void* argument) -> std::int32_t {
-        auto& [show, token] = *static_cast<Watch*>(argument);
-        if (token.stop_requested())
-            throw Stopped();
-        show(ANALYSIS_BEGINS + (ANALYSIS_ENDS - ANALYSIS_BEGINS) * done / std::max(total, 1),
-             "Analyzing speakers...");
-        return 0;
-    };
+    auto& analysis = *static_cast<Analysis*>(argument);
+    std::lock_guard held(analysis.lock);
+    if (!analysis.progress)
+        throw Abandoned();
+    (*analysis.progress)(ANALYSIS_BEGINS + (ANALYSIS_ENDS - ANALYSIS_BEGINS) * done / std::max(total, 1),
+                         "Analyzing speakers...");
+    return 0;
+}
+
+std::optional<std::vector<SpeakerTurn>> find_turns(Analysis& analysis)
+{
     return call_sherpa_onnx([&]() -> std::optional<std::vector<SpeakerTurn>> {
-        Analysis analysis;
+        Outcome outcome;
         try {
-            analysis.reset(SherpaOnnxOfflineSpeakerDiarizationProcessWithCallback(
-                diarizer.get(), samples.data(), static_cast<std::int32_t>(samples.size()), report, &watch));
-        } catch (const Stopped&) {
+            outcome.reset(SherpaOnnxOfflineSpeakerDiarizationProcessWithCallback(
+                analysis.diarizer.get(), analysis.samples.data(),
+                static_cast<std::int32_t>(analysis.samples.size()), report, &analysis));
+        } catch (const Abandoned&) {
         }
-        if (!analysis)
+        if (!outcome)
             return {};
         std::vector<SpeakerTurn> turns;
-        const int count = SherpaOnnxOfflineSpeakerDiarizationResultGetNumSegments(analysis.get());
+        const int count = SherpaOnnxOfflineSpeakerDiarizationResultGetNumSegments(outcome.get());
         Segments segments(
-            count < 1 ? nullptr : SherpaOnnxOfflineSpeakerDiarizationResultSortByStartTime(analysis.get()));
+            count < 1 ? nullptr : SherpaOnnxOfflineSpeakerDiarizationResultSortByStartTime(outcome.get()));
         for (int i = 0; segments && i < count; i++) {
             const auto& segment = segments.get()[i];
             turns.push_back({to_milliseconds(segment.start), to_milliseconds(segment.end),
@@ -92,6 +106,21 @@ std::optional<std::vector<SpeakerTurn>> find_turns(const Diarizer& diarizer, std
         }
         return turns;
     });
+}
+
+// Returns soon when `stop` comes; the analysis then belongs to its thread.
+void run_or_leave(const std::shared_ptr<Analysis>& analysis, std::stop_token stop)
+{
+    background_tasks().spawn("diarization", [analysis](std::stop_token) {
+        auto turns = find_turns(*analysis);
+        std::lock_guard held(analysis->lock);
+        analysis->turns = std::move(turns);
+        analysis->has_ended = true;
+        analysis->ended.notify_all();
+    });
+    std::unique_lock held(analysis->lock);
+    analysis->ended.wait(held, stop, [&] { return analysis->has_ended; });
+    analysis->progress = nullptr;
 }
 
 // The library ends the whole program when it hears a voice in a window that reaches past the sound's end.
@@ -114,27 +143,32 @@ Result<DiarizationOutput> diarize(const DiarizationRequest& request, const Media
     log_info(LOG, "[Diarize Native] Starting: seg={}, emb={}", request.segmentation_model,
              request.embedding_model);
     progress(5, "Loading speaker models...");
-    const Diarizer diarizer = TRY(load_diarizer(request));
+    auto analysis = std::make_shared<Analysis>();
+    analysis->diarizer = TRY(load_diarizer(request));
+    analysis->progress = &progress;
     DiarizationOutput output;
-    output.sample_rate =
-        static_cast<std::uint32_t>(SherpaOnnxOfflineSpeakerDiarizationGetSampleRate(diarizer.get()));
+    output.sample_rate = static_cast<std::uint32_t>(
+        SherpaOnnxOfflineSpeakerDiarizationGetSampleRate(analysis->diarizer.get()));
 
     progress(15, "Loading audio...");
-    output.samples = TRY(load_analysis_row(request.audio, output.sample_rate, stop));
-    if (output.samples.empty())
+    analysis->samples = TRY(load_analysis_row(request.audio, output.sample_rate, stop));
+    if (analysis->samples.empty())
         return failure("Audio is empty or unreadable: {}", request.audio.string());
-    const std::size_t count = output.samples.size();
+    const std::size_t count = analysis->samples.size();
     const double duration = static_cast<double>(count) / output.sample_rate;
     log_info(LOG, "[Diarize Native] Audio loaded: {} samples ({:.1f}s @ {}Hz)", count, duration,
              output.sample_rate);
 
     progress(ANALYSIS_BEGINS, "Analyzing speakers...");
-    fill_last_second(output.samples, output.sample_rate);
-    auto turns = find_turns(diarizer, output.samples, progress, stop);
-    output.samples.resize(count);
-    if (!turns)
+    fill_last_second(analysis->samples, output.sample_rate);
+    run_or_leave(analysis, stop);
+    if (stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    if (!analysis->turns)
         return failure("Diarization failed (process returned None)");
-    output.turns = std::move(*turns);
+    output.samples = std::move(analysis->samples);
+    output.samples.resize(count);
+    output.turns = std::move(*analysis->turns);
     end_with_the_sound(output.turns, duration);
     log_info(LOG, "[Diarize Native] Detected {} speakers, {} segments", count_speakers(output.turns),
              output.turns.size());

@@ -1,6 +1,7 @@
 #include "speech/whisper_native.h"
 
 #include <algorithm>
+#include <fstream>
 #include <memory>
 #include <thread>
 
@@ -93,6 +94,38 @@ struct Listener {
     }
 };
 
+// A model's file, for the library to read. Its own way to open one cannot be stopped.
+struct ModelSource {
+    std::ifstream file;
+    std::stop_token stop;
+
+    static std::size_t read(void* source, void* bytes, std::size_t count)
+    {
+        static_cast<ModelSource*>(source)->file.read(static_cast<char*>(bytes),
+                                                     static_cast<std::streamsize>(count));
+        return count;
+    }
+    // Asked before each layer. A model that ends too early is refused.
+    static bool has_ended(void* source)
+    {
+        auto& [file, stop] = *static_cast<ModelSource*>(source);
+        return file.eof() || stop.stop_requested();
+    }
+};
+
+// Null when the file is no model, or `stop` came.
+Context load_context(const fs::path& model, std::stop_token stop)
+{
+    ModelSource source{std::ifstream(model, std::ios::binary), std::move(stop)};
+    if (!source.file)
+        return nullptr;
+    whisper_model_loader loader{&source, ModelSource::read, ModelSource::has_ended, [](void*) {}};
+    whisper_context_params options = whisper_context_default_params();
+    options.use_gpu = false;
+    options.flash_attn = false;
+    return Context(whisper_init_with_params_no_state(&loader, options));
+}
+
 bool should_abort(void* stop)
 {
     return static_cast<std::stop_token*>(stop)->stop_requested();
@@ -104,10 +137,9 @@ Result<Recognition> recognize(const fs::path& model, const std::string& language
 {
     whisper_log_set([](ggml_log_level, const char*, void*) {}, nullptr); // it would write to the terminal
 
-    whisper_context_params context_options = whisper_context_default_params();
-    context_options.use_gpu = false;
-    context_options.flash_attn = false;
-    Context context(whisper_init_from_file_with_params_no_state(model.c_str(), context_options));
+    const Context context = load_context(model, stop);
+    if (stop.stop_requested())
+        return failure(ErrorKind::Cancelled, "{}", CANCELLED);
     if (!context)
         return failure(ErrorKind::UnusableModel,
                        "Failed to create Whisper context: Failed to create a new whisper context.");

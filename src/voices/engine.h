@@ -110,7 +110,8 @@ struct EngineRules {
     // Gets the cue as it is read: one line, without tags.
     std::string (*prepare_text)(std::string_view text, std::string_view language) = nullptr;
     Verdict (*judge)(const Attempt& attempt) = nullptr;
-    Result<std::unique_ptr<SpeechModel>> (*load)(const std::filesystem::path& model_folder) = nullptr;
+    Result<std::unique_ptr<SpeechModel>> (*load)(const std::filesystem::path& model_folder,
+                                                 std::stop_token stop) = nullptr;
 };
 
 // One for each engine in the program: it keeps the model between calls.

@@ -34,12 +34,13 @@ Result<MarkedLock::Holder> MarkedLock::hold(std::string_view name, std::stop_tok
     return Holder(*this);
 }
 
-Result<std::shared_ptr<SpeechModel>> ModelCache::model(const std::filesystem::path& folder, const Load& load)
+Result<std::shared_ptr<SpeechModel>> ModelCache::model(const std::filesystem::path& folder, const Load& load,
+                                                       std::stop_token stop)
 {
     std::scoped_lock lock(m_mutex);
     if (m_model && same_path(m_folder, folder))
         return m_model;
-    Result<std::unique_ptr<SpeechModel>> loaded = load(folder);
+    Result<std::unique_ptr<SpeechModel>> loaded = load(folder, std::move(stop));
     if (!loaded && loaded.error().kind == ErrorKind::Other) // whatever its files hold, it is no model
         loaded.error().kind = ErrorKind::UnusableModel;
     m_model = TRY(std::move(loaded));

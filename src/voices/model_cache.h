@@ -43,14 +43,16 @@ private:
 class ModelCache
 {
 public:
-    using Load = std::function<Result<std::unique_ptr<SpeechModel>>(const std::filesystem::path& folder)>;
+    using Load = std::function<Result<std::unique_ptr<SpeechModel>>(const std::filesystem::path& folder,
+                                                                    std::stop_token stop)>;
 
     // Held by a synthesis from its first cue to its last, and while a model is loaded ahead of time.
     MarkedLock& synthesis() { return m_synthesis; }
 
     // The model of that folder, loaded unless it is here already. A failure leaves the old one in place. It
     // lives as long as someone holds it, whatever clear() does meanwhile.
-    Result<std::shared_ptr<SpeechModel>> model(const std::filesystem::path& folder, const Load& load);
+    Result<std::shared_ptr<SpeechModel>> model(const std::filesystem::path& folder, const Load& load,
+                                               std::stop_token stop = {});
     bool clear(); // false when it was empty
 
 private:

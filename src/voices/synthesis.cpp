@@ -270,7 +270,8 @@ Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisReq
     MarkedLock::Holder alone = TRY(engine.cache.synthesis().hold(rules.lock_name, request.stop));
     if (request.progress)
         request.progress(2, rules.loading_text);
-    std::shared_ptr<SpeechModel> model = TRY(engine.cache.model(request.model_folder, rules.load));
+    std::shared_ptr<SpeechModel> model =
+        TRY(engine.cache.model(request.model_folder, rules.load, request.stop));
 
     std::optional<StagingGuard> scratch; // goes with its clips, however this ends
     if (!request.clip_folder)

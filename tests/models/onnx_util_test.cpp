@@ -21,6 +21,12 @@ TEST_CASE("model files that cannot be loaded")
         CHECK(
             log.contains("[RoFormer CPU] Loading " + file.filename().string() + " (CPU only, arena=false)"));
     }
+
+    // Large ones take long, and a cancel ends that; they are none the worse for it.
+    std::stop_source stop;
+    stop.request_stop();
+    const fs::path good = THIRD_PARTY "/ocr-models/assets/ch_PP-OCRv4_det_infer.onnx";
+    CHECK(create_cuda_session(good, 1, "Test", stop.get_token()).error().kind == ErrorKind::Cancelled);
 }
 
 TEST_CASE("runs that fail and runs that are stopped")

@@ -34,7 +34,7 @@ TEST_CASE("Chatterbox says exactly which model file is wrong")
     TemporaryFolder folder;
     const fs::path model = make_chatterbox_model(folder.path(), "fp16");
     auto load_error = [&] {
-        auto loaded = CHATTERBOX_ENGINE.rules.load(model);
+        auto loaded = CHATTERBOX_ENGINE.rules.load(model, {});
         return loaded ? std::string() : std::string(loaded.error());
     };
     CHECK(load_error().empty()); // the larger file does where the small one is missing
@@ -53,7 +53,7 @@ TEST_CASE("Chatterbox speaks at the pitch of the reference")
     const fs::path tone = write_tone(folder / "tone.WAV", 400, 0.1, 44100, 2);
     const SpeechTask task{.text = "Hello world.", .seconds = 1, .seed = 42};
     for (const fs::path& folder_of_model : {tiny_model(), make_chatterbox_model(folder.path(), "fp16")}) {
-        auto model = CHATTERBOX_ENGINE.rules.load(folder_of_model).value();
+        auto model = CHATTERBOX_ENGINE.rules.load(folder_of_model, {}).value();
         auto voice = model->clone_voice(tone, "en-US", {}).value();
         const Result<Speech> speech = voice->speak(task, {});
         CHECK(pitch(speech) == doctest::Approx(400).epsilon(0.02));
@@ -125,7 +125,7 @@ TEST_CASE("Chatterbox clones odd recordings")
 {
     TemporaryFolder folder;
     const fs::path tone = write_tone(folder / "tone.wav", 400, 0.1, 44100, 1);
-    auto model = CHATTERBOX_ENGINE.rules.load(tiny_model()).value();
+    auto model = CHATTERBOX_ENGINE.rules.load(tiny_model(), {}).value();
     struct Case {
         std::vector<std::string> options;
         const char* file;

@@ -96,7 +96,7 @@ TEST_CASE("text becomes the numbers of its pieces")
 TEST_CASE("a text is spoken at the pitch of the reference")
 {
     TemporaryFolder folder;
-    std::unique_ptr<SpeechModel> model = MOSS_ENGINE.rules.load(tiny_model()).value();
+    std::unique_ptr<SpeechModel> model = MOSS_ENGINE.rules.load(tiny_model(), {}).value();
     CHECK(model->sample_rate() == 48000);
     auto voice = [&](std::optional<fs::path> reference) {
         return model->clone_voice(reference, "de", {}).value();

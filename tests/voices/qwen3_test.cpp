@@ -89,7 +89,7 @@ TEST_CASE("a Qwen3 folder says exactly what is wrong with it")
     CHECK(config.tts_pad_token_id == 151671);
 
     fs::remove(model / "cpu_int4/talker_cache.onnx");
-    CHECK(QWEN3_ENGINE.rules.load(model).error().kind == ErrorKind::UnusableModel); // fetched anew
+    CHECK(QWEN3_ENGINE.rules.load(model, {}).error().kind == ErrorKind::UnusableModel); // fetched anew
 }
 
 TEST_CASE("text becomes the numbers of its byte pairs")
@@ -142,7 +142,7 @@ TEST_CASE("Qwen3 speaks at the pitch of the reference, in either precision")
     for (const char* precision : {"cpu_int4", "cpu_fp32"}) {
         CAPTURE(precision);
         const fs::path model_folder = make_qwen3_model(folder / precision, precision);
-        std::unique_ptr<SpeechModel> model = QWEN3_ENGINE.rules.load(model_folder).value();
+        std::unique_ptr<SpeechModel> model = QWEN3_ENGINE.rules.load(model_folder, {}).value();
         auto voice =
             model->clone_voice(write_tone(folder / "high.WAV", 400, 0.1, 44100, 2), "de-AT", {}).value();
         const SpeechTask task{.text = "Hello world", .seconds = 1, .seed = 42};
@@ -158,7 +158,7 @@ TEST_CASE("Qwen3 speaks at the pitch of the reference, in either precision")
 TEST_CASE("references that Qwen3 can and cannot use")
 {
     TemporaryFolder folder;
-    std::unique_ptr<SpeechModel> model = QWEN3_ENGINE.rules.load(tiny_model()).value();
+    std::unique_ptr<SpeechModel> model = QWEN3_ENGINE.rules.load(tiny_model(), {}).value();
     const fs::path tone = write_tone(folder / "tone.wav", 400, 0.5, 48000, 1);
     auto pitch = [&](const fs::path& reference) {
         auto voice = model->clone_voice(reference, "en", {});

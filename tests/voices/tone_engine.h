@@ -47,15 +47,16 @@ struct ToneModel : SpeechModel {
 
 inline EngineRules tone_rules()
 {
-    return {.tag = "Tones",
-            .log = "tones",
-            .scratch_folder = "_tones_tmp",
-            .tokens_at_once = 75,
-            .seed_per_cue = 7919,
-            .prepare_text = [](std::string_view text, std::string_view) { return std::string(text); },
-            .judge = [](const Attempt&) { return Verdict{}; },
-            .load = [](const std::filesystem::path&) -> Result<std::unique_ptr<SpeechModel>> {
-                ++TONES.loaded;
-                return std::make_unique<ToneModel>();
-            }};
+    return {
+        .tag = "Tones",
+        .log = "tones",
+        .scratch_folder = "_tones_tmp",
+        .tokens_at_once = 75,
+        .seed_per_cue = 7919,
+        .prepare_text = [](std::string_view text, std::string_view) { return std::string(text); },
+        .judge = [](const Attempt&) { return Verdict{}; },
+        .load = [](const std::filesystem::path&, std::stop_token) -> Result<std::unique_ptr<SpeechModel>> {
+            ++TONES.loaded;
+            return std::make_unique<ToneModel>();
+        }};
 }

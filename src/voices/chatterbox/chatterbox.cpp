@@ -52,9 +52,9 @@ private:
     ChatterboxSessions m_sessions;
 };
 
-Result<std::unique_ptr<SpeechModel>> load_chatterbox(const fs::path& model_folder)
+Result<std::unique_ptr<SpeechModel>> load_chatterbox(const fs::path& model_folder, std::stop_token stop)
 {
-    return std::make_unique<ChatterboxModel>(TRY(load_chatterbox_sessions(model_folder)));
+    return std::make_unique<ChatterboxModel>(TRY(load_chatterbox_sessions(model_folder, std::move(stop))));
 }
 
 }

@@ -8,9 +8,10 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::tts_chatterbox::engine";
 
-Result<std::unique_ptr<InferenceSession>> open_graph(const fs::path& folder, std::string_view name)
+Result<std::unique_ptr<InferenceSession>> open_graph(const fs::path& folder, std::string_view name,
+                                                     std::stop_token stop)
 {
-    return load_onnx_session_file(folder / fmt::format("{}.onnx", name), "TtsChatterbox");
+    return load_onnx_session_file(folder / fmt::format("{}.onnx", name), "TtsChatterbox", std::move(stop));
 }
 
 Result<std::string_view> choose_precision(const fs::path& folder)
@@ -38,7 +39,7 @@ Result<TensorType> embeds_type(const InferenceSession& language_model)
 
 }
 
-Result<ChatterboxSessions> load_chatterbox_sessions(const fs::path& model_folder)
+Result<ChatterboxSessions> load_chatterbox_sessions(const fs::path& model_folder, std::stop_token stop)
 {
     const fs::path folder = model_folder / "onnx";
     ChatterboxSessions sessions;
@@ -46,11 +47,11 @@ Result<ChatterboxSessions> load_chatterbox_sessions(const fs::path& model_folder
     log_info(LOG, "[TtsChatterbox] Loading sessions from {} (LM={})", model_folder.string(),
              sessions.lm_precision);
     sessions.language_model =
-        TRY(open_graph(folder, fmt::format("language_model_{}", sessions.lm_precision)));
+        TRY(open_graph(folder, fmt::format("language_model_{}", sessions.lm_precision), stop));
     sessions.embeds_floats = TRY(embeds_type(*sessions.language_model));
-    sessions.speech_encoder = TRY(open_graph(folder, "speech_encoder"));
-    sessions.embed_tokens = TRY(open_graph(folder, "embed_tokens"));
-    sessions.conditional_decoder = TRY(open_graph(folder, "conditional_decoder"));
+    sessions.speech_encoder = TRY(open_graph(folder, "speech_encoder", stop));
+    sessions.embed_tokens = TRY(open_graph(folder, "embed_tokens", stop));
+    sessions.conditional_decoder = TRY(open_graph(folder, "conditional_decoder", stop));
     log_info(LOG, "[TtsChatterbox] Sessions ready (LM={}, embeds_f16={})", sessions.lm_precision,
              sessions.embeds_floats == TensorType::Float16);
     return sessions;

@@ -16,4 +16,5 @@ struct ChatterboxSessions {
     TensorType embeds_floats = TensorType::Float32;        // what the language model reads
 };
 
-Result<ChatterboxSessions> load_chatterbox_sessions(const std::filesystem::path& model_folder);
+Result<ChatterboxSessions> load_chatterbox_sessions(const std::filesystem::path& model_folder,
+                                                    std::stop_token stop = {});

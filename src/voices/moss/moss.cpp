@@ -46,9 +46,9 @@ private:
     NativeSessions m_sessions;
 };
 
-Result<std::unique_ptr<SpeechModel>> load_moss(const fs::path& model_folder)
+Result<std::unique_ptr<SpeechModel>> load_moss(const fs::path& model_folder, std::stop_token stop)
 {
-    Result<NativeSessions> sessions = load_native_sessions(model_folder);
+    Result<NativeSessions> sessions = load_native_sessions(model_folder, std::move(stop));
     if (sessions)
         return std::make_unique<MossModel>(*std::move(sessions));
     if (sessions.error().kind == ErrorKind::Other) // the graphs' errors tell theirs

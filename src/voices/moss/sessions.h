@@ -18,4 +18,5 @@ struct NativeSessions {
     std::unique_ptr<InferenceSession> codec_encode, codec_decode_full, codec_decode_step;
 };
 
-Result<NativeSessions> load_native_sessions(const std::filesystem::path& model_dir);
+Result<NativeSessions> load_native_sessions(const std::filesystem::path& model_dir,
+                                            std::stop_token stop = {});

@@ -61,14 +61,14 @@ private:
     Qwen3Tokenizer m_tokenizer;
 };
 
-Result<Qwen3Sessions> load_sessions(const fs::path& model_folder)
+Result<Qwen3Sessions> load_sessions(const fs::path& model_folder, std::stop_token stop)
 {
-    return load_qwen3_sessions(TRY(load_qwen3_config(model_folder)));
+    return load_qwen3_sessions(TRY(load_qwen3_config(model_folder)), std::move(stop));
 }
 
-Result<std::unique_ptr<SpeechModel>> load_qwen3(const fs::path& model_folder)
+Result<std::unique_ptr<SpeechModel>> load_qwen3(const fs::path& model_folder, std::stop_token stop)
 {
-    return std::make_unique<Qwen3Model>(TRY(as_model_error(load_sessions(model_folder))));
+    return std::make_unique<Qwen3Model>(TRY(as_model_error(load_sessions(model_folder, std::move(stop)))));
 }
 
 }

@@ -52,7 +52,7 @@ void log_session_outputs(const Graph& graph, const std::vector<TensorInfo>& outp
 
 }
 
-Result<Qwen3Sessions> load_qwen3_sessions(const Qwen3Config& config)
+Result<Qwen3Sessions> load_qwen3_sessions(const Qwen3Config& config, std::stop_token stop)
 {
     const std::string precision = config.precision_dir.filename().string();
     // Only these graphs are made to be optimised further.
@@ -66,7 +66,7 @@ Result<Qwen3Sessions> load_qwen3_sessions(const Qwen3Config& config)
         const fs::path& file = config.*graph.path;
         log_info(LOG, "[TtsShared] Loading Qwen3 {} from {}", graph.name, file.string());
         auto session = TRY(load_onnx_session_file(
-            file, "TtsShared", optimized ? GraphOptimization::All : GraphOptimization::None));
+            file, "TtsShared", stop, optimized ? GraphOptimization::All : GraphOptimization::None));
         log_session_outputs(graph, session->outputs());
         sessions.*graph.session = std::move(session);
     }

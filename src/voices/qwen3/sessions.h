@@ -22,4 +22,4 @@ struct Qwen3Sessions {
     std::vector<EmbeddingRows> cp_codec_embeddings; // for each of the others
 };
 
-Result<Qwen3Sessions> load_qwen3_sessions(const Qwen3Config& config);
+Result<Qwen3Sessions> load_qwen3_sessions(const Qwen3Config& config, std::stop_token stop = {});
