@@ -81,6 +81,7 @@ function createModal({
             (isThere ? before : document.getElementById("app")).focus({ preventScroll: true });
         };
         overlay.classList.add("modal-overlay--leaving");
+        overlay.inert = true; // also for keys that were meant for it
         if (fades) setTimeout(remove, 150);
         else remove();
         onClose?.();
@@ -294,7 +295,7 @@ function showError(message, category = "technical", { level = "toast", error, st
     const now = Date.now();
     if (now - (recentErrors.get(message) ?? -Infinity) < SHOW_ERROR_DEBOUNCE_MS) return;
     recentErrors.set(message, now);
-    const report = error && isExpectedError(error) ? console.warn : console.error;
+    const report = error && !isExpectedError(error) ? console.error : console.warn;
     report(`[${category.toUpperCase()} ERROR]`, message, error?.stack ?? "");
     if (level === "silent") return;
     if (level === "dialog" && window.autoErrorCollector) {

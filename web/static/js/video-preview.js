@@ -109,7 +109,7 @@ const VideoPreview = {
         this._seekAlong(state, target, original.currentTime, 200);
         const starts = await Promise.allSettled([original.play(), target.play()]);
         const names = [t("Original Video"), t("Translated Video")];
-        starts.forEach(({ reason }, index) => reason && console.error(`[VideoPreview] ${names[index]}:`, reason));
+        starts.forEach(({ reason }, index) => reason && console.warn(`[VideoPreview] ${names[index]}:`, reason.message));
         if (starts.some(({ status }) => status === "rejected")) {
             this.syncStop(state, ids);
             return;

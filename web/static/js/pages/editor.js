@@ -288,10 +288,11 @@ async function loadClipSpeeds(editor) {
 }
 
 async function discardEditorEdits() {
-    const question = t("Are you sure you want to discard all changes? This cannot be undone.");
-    if (!(await showConfirm(question, { type: "danger", confirmText: t("Discard") }))) return;
     const editor = _editorState;
     const { projectId } = editor;
+    const question = t("Are you sure you want to discard all changes? This cannot be undone.");
+    if (!(await showConfirm(question, { type: "danger", confirmText: t("Discard") }))) return;
+    if (editor !== _editorState) return; // a new film has begun meanwhile, with the changes
     try {
         await editor.document.save().catch(() => {}); // or it would come after the discard
         await host.invoke("editor_discard_edits", { projectId });
