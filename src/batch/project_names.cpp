@@ -1,8 +1,23 @@
 #include "batch/project_names.h"
 
+#include <algorithm>
+
 #include "base/files.h"
 #include "base/text.h"
 #include "projects/project.h"
+
+namespace {
+
+// "Wait... what" is no folder's name, "Wait. what" is.
+std::string without_forbidden_characters(std::string name)
+{
+    std::ranges::replace(name, '\\', '_');
+    const auto repeated = std::ranges::unique(name, [](char a, char b) { return a == '.' && b == '.'; });
+    name.erase(repeated.begin(), repeated.end());
+    return name;
+}
+
+}
 
 ProjectNames::ProjectNames(std::span<const BatchItem> items)
 {
@@ -15,7 +30,7 @@ ProjectNames::ProjectNames(std::span<const BatchItem> items)
 std::string ProjectNames::take(const std::string& file)
 {
     constexpr std::size_t LONGEST = 190; // characters; a project's name may have ten more
-    const std::string stem = replace_all(fs::path(file).stem().string(), "..", "_");
+    const std::string stem = without_forbidden_characters(fs::path(file).stem().string());
     const std::string shortened(first_characters(stem, LONGEST));
     const std::string base = is_valid_utf8(stem) && validate_project_name(shortened) ? shortened : "video";
     std::string name = base;

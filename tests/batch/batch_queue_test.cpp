@@ -92,7 +92,7 @@ TEST_CASE_FIXTURE(Fixture, "A night's queue: each film becomes a project, and a 
               .error()
               .starts_with("[ERR_NO_FILES] No valid"));
     const std::string long_name(240, 'x');
-    add({"talk.mp4", "talk.mkv", "v1.2..final.mp4", "damaged.mp4", long_name + ".mp4", ".mp4"});
+    add({"talk.mp4", "talk.mkv", "v1.2...fi\\nal.mp4", "damaged.mp4", long_name + ".mp4", ".mp4"});
 
     runner = [](const std::string& id, std::stop_token) -> Result<RunOutcome> {
         Json record = load_project_record(id).value();
@@ -109,7 +109,7 @@ TEST_CASE_FIXTURE(Fixture, "A night's queue: each film becomes a project, and a 
     };
     start();
     wait();
-    CHECK(story() == "talk completed, talk (2) completed, v1.2_final completed, damaged failed, " +
+    CHECK(story() == "talk completed, talk (2) completed, v1.2.fi_nal completed, damaged failed, " +
                          long_name.substr(0, 190) + " completed, .mp4 completed");
     CHECK(item(3).error_message == "[ERR_NO_VIDEO] No pictures");
     CHECK(events.payloads("batch_queue_complete") ==

@@ -69,8 +69,11 @@ Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context,
 void change_track(const StepContext& context, const char* what, const char* name,
                   const std::function<Result<>(const fs::path& input, const fs::path& output)>& change)
 {
-    fs::path track = track_of(context), changed = voice_dir(context.project_dir) / name;
+    const fs::path track = track_of(context), changed = voice_dir(context.project_dir) / name;
+    StagingGuard leftover(changed);
     Result<> done = change(track, changed);
+    if (!done && context.stop.stop_requested())
+        return;
     const char* label = done ? "unpublished" : "rejected";
     if (done)
         done = rename_into_place(changed, track);
