@@ -18,7 +18,7 @@ async function openSite(t) {
     const folder = mkdtempSync(path.join(tmpdir(), "lumastra-site-"));
     const ffmpeg = (...args) => execFileSync("ffmpeg", ["-v", "error", ...args], { cwd: folder });
     ffmpeg("-f", "lavfi", "-i", "testsrc2=s=320x240:d=2", "-f", "lavfi", "-i", "sine=440:d=2", "whole.mp4");
-    ffmpeg("-i", "whole.mp4", "-f", "dash", "film.mpd");
+    ffmpeg("-i", "whole.mp4", "-map", "0:v", "-map", "0:v", "-map", "0:a", "-s:v:0", "160x120", "-f", "dash", "film.mpd");
     const server = createServer((request, response) => {
         const name = request.url.split("?")[0];
         const file = path.join(folder, name);
@@ -64,7 +64,8 @@ test("A pasted address becomes a film that can be translated", async (t) => {
     const site = await openSite(t);
     const app = await openDownloads(t);
     await addDownload(app, `Watch this: ${site}/film.mpd !`);
-    await app.waitUntil(`return ${FORMATS}.textContent.includes("240p - mp4 (Auto-merge audio)")`);
+    const chosen = "return document.getElementById('downloadFormat')?.selectedOptions[0].textContent";
+    await app.waitUntil(`${chosen} === "240p - mp4 (Auto-merge audio)"`); // the best, of 120p and 240p
     await app.click("[data-action=download]");
     await app.waitForText("Download completed");
     await app.waitForText("Completed", "#toolProjects");

@@ -79,7 +79,7 @@ function cookieSiteRow([site, label, picture]) {
             ${action === "siteLogout" ? "disabled" : ""} aria-label="${t(words)}: ${t(label)}">${t(words)}</button>`;
     return html`
         <div class="cookie-site" data-site="${site}">
-            ${ICONS[picture]}<span class="cookie-site__name">${t(label)}</span>
+            ${icon(picture, 16)}<span class="cookie-site__name">${t(label)}</span>
             <span class="text-muted" role="status">${t("Not logged in")}</span>
             ${button("siteLogin", "Login")}${button("siteLogout", "Logout")}
         </div>`;

@@ -50,13 +50,14 @@ class DownloadEditor {
         }
     }
 
-    // The video's own facts above whatever can be done next.
+    // The video's own facts above whatever can be done next. Pages load pictures by https alone, which sites offer
+    // also where yt-dlp names the other.
     show(content) {
         if (this.signal.aborted) return;
         const { video_url: url, video_title: title, video_thumbnail: picture } = this.project;
         const facts = (picture || title) && html`
             <div class="video-facts">
-                ${picture && html`<img src="${picture}" alt="" referrerpolicy="no-referrer">`}
+                ${picture && html`<img src="${picture.replace(/^http:/, "https:")}" alt="" referrerpolicy="no-referrer">`}
                 <div>
                     <h2 class="card__title">${title || t("Unknown")}</h2>
                     <p class="text-muted video-facts__address">${url}</p>
@@ -123,12 +124,13 @@ class DownloadEditor {
             { format_id: "best", quality: t("Best Quality"), format: "mp4", has_audio: true },
             { format_id: "worst", quality: t("Worst Quality"), format: "mp4", has_audio: true },
         ];
+        const value = info.formats.at(-1)?.format_id ?? "best"; // yt-dlp lists the best last
         const choices = this.formats.map(({ format_id: id, quality, format, filesize, has_audio: hasAudio }) => {
             const size = filesize ? ` (~${formatSize(filesize)})` : "";
             return [id, `${quality} - ${format}${size}${hasAudio ? "" : ` (${t("Auto-merge audio")})`}`];
         });
         this.show(html`
-            ${selectField({ id: "downloadFormat", label: t("Format"), choices })}
+            ${selectField({ id: "downloadFormat", label: t("Format"), choices, value })}
             ${actionButton("download", "Start Download")}`);
     }
 
