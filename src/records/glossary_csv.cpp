@@ -93,9 +93,20 @@ bool is_one_of(std::string_view field, std::span<const std::string_view> titles)
     return std::ranges::find(titles, to_lower(field)) != titles.end();
 }
 
+bool begins_with_one_of(std::string_view field, std::span<const std::string_view> titles)
+{
+    const std::string lower = to_lower(field);
+    return std::ranges::any_of(titles, [&](std::string_view title) { return lower.starts_with(title); });
+}
+
+// One title is enough; of longer ones, "Source text" and "Target text", it takes both: "source code" is a
+// term.
 bool is_title_row(const Fields& fields)
 {
-    return is_one_of(fields[0], SOURCE_TITLES) || (fields.size() > 1 && is_one_of(fields[1], TARGET_TITLES));
+    return is_one_of(fields[0], SOURCE_TITLES) ||
+           (fields.size() > 1 &&
+            (is_one_of(fields[1], TARGET_TITLES) ||
+             (begins_with_one_of(fields[0], SOURCE_TITLES) && begins_with_one_of(fields[1], TARGET_TITLES))));
 }
 
 bool has_value(const Fields& fields, std::size_t index, std::initializer_list<std::string_view> values)
