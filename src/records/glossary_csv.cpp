@@ -13,8 +13,7 @@ constexpr std::string_view BYTE_ORDER_MARK = "\uFEFF";
 
 constexpr std::string_view SOURCE_TITLES[] = {"source", "source term", "source_term", "term", "原文",
                                               "来源",   "來源",        "术语",        "術語"};
-constexpr std::string_view TARGET_TITLES[] = {"target",      "target term", "target_term",
-                                              "translation", "译文",        "譯文"};
+constexpr std::string_view TARGET_TITLES[] = {"target", "translation", "译文", "譯文"}; // their beginnings
 
 using Fields = std::vector<std::string>;
 
@@ -88,25 +87,13 @@ char separator_of(std::string_view text)
     return best;
 }
 
-bool is_one_of(std::string_view field, std::span<const std::string_view> titles)
-{
-    return std::ranges::find(titles, to_lower(field)) != titles.end();
-}
-
-bool begins_with_one_of(std::string_view field, std::span<const std::string_view> titles)
-{
-    const std::string lower = to_lower(field);
-    return std::ranges::any_of(titles, [&](std::string_view title) { return lower.starts_with(title); });
-}
-
-// One title is enough; of longer ones, "Source text" and "Target text", it takes both: "source code" is a
-// term.
 bool is_title_row(const Fields& fields)
 {
-    return is_one_of(fields[0], SOURCE_TITLES) ||
-           (fields.size() > 1 &&
-            (is_one_of(fields[1], TARGET_TITLES) ||
-             (begins_with_one_of(fields[0], SOURCE_TITLES) && begins_with_one_of(fields[1], TARGET_TITLES))));
+    if (std::ranges::find(SOURCE_TITLES, to_lower(fields[0])) != std::end(SOURCE_TITLES))
+        return true;
+    const std::string second = fields.size() > 1 ? to_lower(fields[1]) : "";
+    return std::ranges::any_of(TARGET_TITLES,
+                               [&](std::string_view title) { return second.starts_with(title); });
 }
 
 bool has_value(const Fields& fields, std::size_t index, std::initializer_list<std::string_view> values)
