@@ -17,6 +17,7 @@ test("The queue dubs one film after another, also when the program dies in betwe
     const open = () => openLumastra(t, { home, env: { LUMASTRA_BACKEND_URL: address } });
     let app = await open();
     await app.invoke("login", { email: "ann@example.org", password: "Secret12" });
+    await app.run("await api.restoreToken()");
 
     await app.click("[data-view=batch]");
     await app.waitForText("Batch Queue Empty");

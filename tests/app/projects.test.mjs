@@ -6,6 +6,7 @@ import path from "node:path";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 
+import { startService } from "./films.mjs";
 import { openLumastra } from "./lumastra.mjs";
 
 const LONG_NAME = "影".repeat(67); // 201 bytes
@@ -63,7 +64,7 @@ async function shoot(app, name) {
 }
 
 test("A project of each type is made, listed with its picture, renamed and deleted", async (t) => {
-    const app = await openLumastra(t);
+    const app = await openLumastra(t, { env: { LUMASTRA_BACKEND_URL: (await startService(t)).address } });
     await app.invoke("set_config_batch", { updates: { enable_video_subtitle: true, enable_video_dub: true } });
     await app.run("await loadSettingsData(); updateSidebar()");
     for (const [place, { nav, folder, film, name }] of LISTS.entries()) {
@@ -75,8 +76,12 @@ test("A project of each type is made, listed with its picture, renamed and delet
         await chooseFilm(app, films, film);
         await shoot(app, `form-${nav}`);
         await app.click("#createProjectBtn");
+        if (place === 0) { // a translation needs an account, and the form waits for it
+            await app.type("#gate-login-email", "ann@example.org");
+            await app.type("#gate-login-password", "Secret12\n");
+        }
         await app.waitFor(".pipeline-page");
-        const stored = path.join(app.home, "lumastra/users/guest/projects", folder, name);
+        const stored = path.join(app.home, "lumastra/users/ann_at_example.org/projects", folder, name);
         assert.deepEqual(readdirSync(path.join(stored, "video")), [film]);
         await endRun(app);
         await app.click(".work-bar [data-action=projects]"); // to the expert translations

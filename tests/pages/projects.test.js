@@ -42,7 +42,9 @@ test("A name that is taken is told by name, in a list as in the form", async () 
     const taken = () => {
         throw "[ERR_PROJECT_NAME_EXISTS] Project name already exists";
     };
-    const answers = { ...listOf([makeProject(1)]), rename_project: taken, create_project: taken };
+    const answers = {
+        ...listOf([makeProject(1)]), rename_project: taken, create_project: taken, get_auth_token: () => "token",
+    };
     const page = await openPages({ path: "/", answers });
     page.click("[data-action=rename]");
     const name = page.document.querySelector("#newProjectName");
@@ -167,6 +169,7 @@ test("Presets and glossaries of an expert translation", async () => {
 test("A built-in voice is found, heard and chosen", async () => {
     const role = (id, name, gender, category_id) => ({ id, name, gender, category_id });
     const answers = {
+        get_auth_token: () => "token",
         get_system_roles: () => ({
             categories: [{ id: "calm", names: { en: "Calm" } }, { id: "wild", names: { en: "Wild" } }],
             roles: { en: [role("001", "Ann", "female", "calm"), role("002", "Bob", "male", "wild"), role("003", "Eve", "unknown", "wild")] },

@@ -71,7 +71,12 @@ const VideoPreview = {
             video.dataset.playerSetup = "true";
             setupVideoPlayer(video);
         }
+        const sayOfTarget = (text) => {
+            const line = targetPlaceholder?.querySelector(".review-placeholder__text");
+            if (line) line.textContent = text;
+        };
         this.applyFirstFrameBackdrop(originalPlaceholder, project.thumbnail_full_path);
+        if (this.hasTargetVideo(project)) sayOfTarget(t("Loading video..."));
         if (project.status >= 4) {
             await this._load(projectId, "original", original, originalPlaceholder);
             await this.waitForReady(original); // two decoders never start together
@@ -81,8 +86,7 @@ const VideoPreview = {
         } else {
             target.classList.add("hidden");
             targetPlaceholder?.classList.remove("hidden");
-            const line = targetPlaceholder?.querySelector(".review-placeholder__text");
-            if (line) line.textContent = `${t("Video not yet generated")} (${t("Current progress")}: ${project.status})`;
+            sayOfTarget(`${t("Video not yet generated")} (${t("Current progress")}: ${project.status})`);
         }
         this.attachSeekSync(state, ids);
     },

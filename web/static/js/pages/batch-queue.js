@@ -169,8 +169,10 @@ const batchItemIdOf = (element) => element.closest(".project-card").dataset.id;
 const BATCH_ACTIONS = {
     "queue-add": addBatchFiles,
     "queue-open": (card) => router.navigate(`/preview/${card.dataset.projectId}?from=batch`),
-    "queue-start": () =>
-        changeBatchQueue(() => api.post("/batch/start"), t("Failed to start"), () => toast(t("Starting queue"), "success")),
+    "queue-start": async () => {
+        if (!(await requireLogin())) return; // all its films are translated
+        await changeBatchQueue(() => api.post("/batch/start"), t("Failed to start"), () => toast(t("Starting queue"), "success"));
+    },
     "queue-cancel": async () => {
         if (!(await showConfirm(t("Confirm cancel all")))) return;
         await changeBatchQueue(() => api.post("/batch/cancel"), t("Failed to cancel"), () => toast(t("Queue cancelled"), "info"));

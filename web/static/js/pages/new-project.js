@@ -108,6 +108,11 @@ async function handleCreateProject() {
     overlay.remove();
 }
 
+// The maker's service translates, and only for who is signed in: better known now than after an hour of recognition.
+function isTranslated({ source_language: source, target_language: target }) {
+    return Boolean(target) && source !== target;
+}
+
 // What the record begins with; nothing when a field still has to be filled in.
 async function collectNewProject(name) {
     stopAllPreviews();
@@ -119,6 +124,7 @@ async function collectNewProject(name) {
     }
     const form = ProjectConfigForm;
     const settings = form.collectConfig();
+    if (isTranslated(settings) && !(await requireLogin())) return null;
     if (form.projectType === 1) form.autoSaveCIPresetIfNeeded();
     if (!api.token) settings.enable_srt_correction = false; // the maker's service does it
     if ([1, 2].includes(form.projectType)) {
