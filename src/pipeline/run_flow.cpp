@@ -208,6 +208,8 @@ private:
         if (auto written = update_project_status(m_id, step.done); !written)
             return failed(step, written.error());
         send_status(step, "completed", done_ui_key(m_flow, step));
+        if (auto shortcoming = m_hand_over.take<Shortcoming>())
+            go_on_without(step, shortcoming->message_id);
         report_step(step, "completed", step.done);
         m_progress.show_step(step.key, 100);
         return {};
@@ -216,12 +218,17 @@ private:
     Result<> skipped(const FlowStep& step, const ErrorText& error)
     {
         log_warn(LOG, "[{}] Step {} failed, going on without it: {}", m_flow.tag, step.key, error);
-        send_status(step, "skipped", step.rules.failed_fallback);
-        (void)change_project(
-            m_id, [&](Json& record) { record[SKIPPED_STEPS][step.key] = step.rules.failed_fallback; });
+        go_on_without(step, step.rules.failed_fallback);
         if (step.ordinal <= m_completed) // nothing changed, so what follows is as good as before
             (void)set_complete_step(m_id, m_completed);
         return {};
+    }
+
+    // The run's page says so, also when it is opened later.
+    void go_on_without(const FlowStep& step, std::string_view message_id)
+    {
+        send_status(step, "skipped", message_id);
+        (void)change_project(m_id, [&](Json& record) { record[SKIPPED_STEPS][step.key] = message_id; });
     }
 
     Result<RunOutcome> pause(const PauseRule& rule)

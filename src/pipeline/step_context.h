@@ -41,6 +41,11 @@ private:
     std::map<std::type_index, std::shared_ptr<void>> m_things;
 };
 
+// What the user has to do without, although the step worked, as the pages' message id. Stays with the step.
+struct Shortcoming {
+    std::string_view message_id;
+};
+
 struct StepContext {
     std::string_view step;
     std::string project_id;
@@ -57,4 +62,5 @@ struct StepContext {
     void report(int percent) const { progress.show_step(step, percent); }
     // What the step is busy with, as the pages' message id and what fills its placeholders.
     void show_message(std::string_view message_id, const std::vector<std::string>& params = {}) const;
+    void tell(Shortcoming shortcoming) const { hand_over.leave(std::make_shared<Shortcoming>(shortcoming)); }
 };

@@ -139,6 +139,15 @@ TEST_CASE("A failed correction costs nothing, and a later one is burned")
     REQUIRE(mended.run(project));
     CHECK(mended.worked == Story{"subtitle_correction", "subtitle_burn"});
     CHECK(project.record()["skipped_steps"].empty());
+
+    // What works may lack something, too.
+    project.set({{"complete_step", 15}});
+    mended.step("subtitle_burn").body = [](const StepContext& context) -> Result<> {
+        context.tell({"pale"});
+        return {};
+    };
+    REQUIRE(mended.run(project));
+    CHECK(project.record()["skipped_steps"] == Json{{"subtitle_burn", "pale"}});
 }
 
 TEST_CASE("What a run cannot start with")

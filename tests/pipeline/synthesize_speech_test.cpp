@@ -99,6 +99,14 @@ TEST_CASE("One voice speaks all lines")
     CHECK(dub.manifest()["vad_offsets_applied"] == true);
     CHECK(fs::exists(dub.srt / "target_adjusted.srt.tts_snapshot"));
 
+    CHECK_FALSE(dub.project.hand_over.take<Shortcoming>());
+
+    // The user's own voice is gone: the dub is made all the same, and says so.
+    dub.project.set({{"voice_clone_mode", 0}, {"target_role", "fr|Ann"}});
+    dub.run().value();
+    CHECK(dub.project.hand_over.take<Shortcoming>()->message_id == "pipeline.tts_synthesis.voice_missing");
+    dub.project.set({{"voice_clone_mode", 1}});
+
     // The lines are what the user made of them.
     dub.write_lines("target.srt", {"Bonjour"});
     dub.project.set({{"enable_multi_speaker", true}});

@@ -75,10 +75,13 @@ Result<ChosenVoice> SpeakerVoices::choose(const std::string& speaker, const std:
 
 Result<ChosenVoice> SpeakerVoices::use_assigned(const std::string& speaker, const std::string& voice)
 {
-    if (!is_cloud_voice_value(voice))
-        return ChosenVoice{voice, m_finder.recording_of_role(m_context.project_dir,
-                                                             with_builtin_role(m_context.project, voice),
-                                                             m_context.stop)};
+    if (!is_cloud_voice_value(voice)) {
+        std::optional<fs::path> recording = m_finder.recording_of_role(
+            m_context.project_dir, with_builtin_role(m_context.project, voice), m_context.stop);
+        if (!recording)
+            m_context.tell(VOICE_MISSING);
+        return ChosenVoice{voice, std::move(recording)};
+    }
     if (m_plan.route->engine) {
         log_error(LOG,
                   "[Pipeline] Speaker {} has ByteDance voice {} but tts_quality is not professional, "
@@ -136,6 +139,8 @@ Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const st
 
 ChosenVoice SpeakerVoices::project_voice() const
 {
+    if (m_plan.lacks_voice)
+        m_context.tell(VOICE_MISSING);
     std::string role = m_plan.clones() ? "" : member_or(m_context.project, "target_role", "");
     if (!is_cloud_voice_value(role))
         role = m_plan.clones() || m_plan.route->engine

@@ -104,6 +104,12 @@ fs::path only_speech(const StepContext& context, const fs::path& reference)
     return reference;
 }
 
+bool names_voice(const Json& project)
+{
+    return !member_or(project, "target_role", "").empty() ||
+           !member_or(project, "custom_ref_audio_path", "").empty();
+}
+
 void choose_project_voice(const StepContext& context, SpeechPlan& plan)
 {
     plan.voice_mode = member_or(context.project, "voice_clone_mode", 1);
@@ -118,6 +124,7 @@ void choose_project_voice(const StepContext& context, SpeechPlan& plan)
     }
     if (!plan.clones()) {
         plan.reference = builtin_voice(context, plan);
+        plan.lacks_voice = !plan.reference && plan.route->engine && names_voice(context.project);
         return;
     }
     plan.reference = resolve_reference_audio(context.project_dir, context.project);

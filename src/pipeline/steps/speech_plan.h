@@ -15,8 +15,12 @@ struct SpeechPlan {
     bool crosses_languages = false;
     int voice_mode = 1;                // 1: the film's own voices; else built-in ones
     std::optional<fs::path> reference; // the one voice for all who have none of their own
+    bool lacks_voice = false;          // the project names that voice, and it is not here
 
     bool clones() const { return voice_mode == 1; }
 };
+
+// The film's own voices speak, then.
+inline constexpr Shortcoming VOICE_MISSING{"pipeline.tts_synthesis.voice_missing"};
 
 Result<SpeechPlan> plan_speech(const StepContext& context);

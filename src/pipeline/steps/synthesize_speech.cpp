@@ -47,6 +47,8 @@ std::optional<fs::path> find_onsets(const StepContext& context, const SpeechPlan
 
 Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context, const SpeechPlan& plan)
 {
+    if (plan.lacks_voice)
+        context.tell(VOICE_MISSING);
     std::optional<fs::path> onsets = find_onsets(context, plan);
     SynthesisOutcome outcome = TRY(route_and_synthesize(
         {.tts_model = std::string(plan.route->tier),

@@ -415,11 +415,11 @@ function finishRun() {
     if (pipelineRun.ended === "finished") return;
     endRun("finished");
     pipelineRun.overall = 100;
-    for (const step of pipelineRun.steps) {
-        if (step.state !== "skipped") setStepState(step, "completed", () => t("Completed"), 100); // its text says what is missing
-    }
+    const lacking = pipelineRun.steps.filter(({ state }) => state === "skipped"); // their texts say what is missing
+    for (const step of pipelineRun.steps) if (!lacking.includes(step)) setStepState(step, "completed", () => t("Completed"), 100);
     drawRun();
     toast(t("Pipeline completed"));
+    for (const step of lacking) toast(step.text(), "warning"); // the page leaves for the result
     const opensEditor = location.hash.includes("autoEditor=1");
     _detachProgressChannel();
     refreshProjectList();
