@@ -25,10 +25,7 @@ fs::path batch_queue_path()
 Result<BatchQueueView> read_queue(const fs::path& file)
 {
     Json stored = TRY(read_json_file(file, RepeatedKeys::Refuse));
-    BatchQueueView queue
-    {
-        .items = TRY(required_member<std::vector<BatchItem>>(stored, "items"))
-    };
+    BatchQueueView queue{.items = TRY(required_member<std::vector<BatchItem>>(stored, "items"))};
     // What was at work when the program ended is the first to go on.
     for (BatchItem& item : queue.items)
         if (item.status == BatchItemStatus::Running)

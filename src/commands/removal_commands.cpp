@@ -39,10 +39,7 @@ Result<std::string> remove_from_video(const CallContext& call, const std::string
                                       std::optional<float> threshold, std::optional<std::uint32_t> interval,
                                       const std::optional<std::string>& project)
 {
-    SubtitleSearch search
-    {
-        .threshold = TRY(threshold_or(threshold, TEXT_THRESHOLD))
-    };
+    SubtitleSearch search{.threshold = TRY(threshold_or(threshold, TEXT_THRESHOLD))};
     search.interval = interval.value_or(search.interval);
     return show(call, subtitle_remove_video({video, project, call.stop}, search));
 }

@@ -129,8 +129,7 @@ Result<Retranslation> retranslate_all(const std::string& id, const Retranslation
     if (order.texts.size() != order.current.size())
         return coded_failure(FAILED, "texts/current length mismatch: {} vs {}", order.texts.size(),
                              order.current.size());
-    const fs::path folder = TRY(open_edited_project(id))
-    .folder;
+    const fs::path folder = TRY(open_edited_project(id)).folder;
     const Json record = TRY(read_json_file(folder / "project.json"));
     const TranslationWishes wishes = TRY(read_wishes(record, order.texts));
 

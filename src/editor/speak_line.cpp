@@ -171,8 +171,7 @@ Result<bool> preload_speech(const std::string& id, std::stop_token stop)
                  id);
         return false;
     }
-    const fs::path folder = TRY(open_edited_project(id))
-    .folder;
+    const fs::path folder = TRY(open_edited_project(id)).folder;
     const SpeechSettings settings =
         speech_settings(read_json_file(folder / "project.json").value_or(Json::object()));
     log_info(EDITOR_LOG, "[Editor] preload_tts: project={}, quality={}, language={}", id, settings.tier,

@@ -35,8 +35,7 @@ Result<std::vector<std::string>> check_clone_references(const std::string& id)
     std::vector<std::string> silent = cloned_speakers(*record);
     if (silent.empty())
         return silent;
-    const SpeakerAnalysis analysis = TRY(load_speaker_analysis(project.folder))
-    .value_or(SpeakerAnalysis());
+    const SpeakerAnalysis analysis = TRY(load_speaker_analysis(project.folder)).value_or(SpeakerAnalysis());
     std::erase_if(silent, [&](const std::string& speaker) {
         double speech = 0;
         for (const SpeakerTurn& turn : analysis.turns)

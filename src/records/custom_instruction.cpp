@@ -82,8 +82,7 @@ Result<> from_json_strict(const Json& value, Preset& out)
     for (auto [key, text] : REQUIRED_TEXTS)
         out.*text = TRY(required_member<std::string>(value, key));
     for (auto [key, text] : OPTIONAL_TEXTS)
-        out.*text = TRY(optional_member<std::string>(value, key))
-    .value_or("");
+        out.*text = TRY(optional_member<std::string>(value, key)).value_or("");
     out.created_at = TRY(required_member<std::string>(value, "created_at"));
     out.updated_at = TRY(required_member<std::string>(value, "updated_at"));
     return {};

@@ -207,8 +207,7 @@ Result<> delete_custom_voice(const std::string& language, const std::string& nam
 
 Result<std::string> custom_voice_audio(const std::string& language, const std::string& name)
 {
-    fs::path file = TRY(voice_folder(language, name))
-    / "speaker.mp3";
+    fs::path file = TRY(voice_folder(language, name)) / "speaker.mp3";
     if (!path_exists(file))
         return coded_failure("ERR_VOICE_NOT_FOUND", "Audio file not found");
     return file.string();

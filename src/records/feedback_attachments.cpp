@@ -163,8 +163,7 @@ Result<LogAttachment> upload_feedback_log(const std::string& feedback_id, const 
 {
     TRY(check_feedback_id(feedback_id));
     fs::path source = TRY(find_log(log_name));
-    fs::path copy = TRY(open_attachment_folder(feedback_id))
-    / log_name;
+    fs::path copy = TRY(open_attachment_folder(feedback_id)) / log_name;
     Result<std::string> log = read_file(source);
     if (!log)
         return failure("Failed to read log file: {}", log.error());

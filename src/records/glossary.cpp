@@ -141,10 +141,8 @@ Result<> from_json_strict(const Json& value, GlossaryEntry& out)
 {
     out.source = TRY(required_member<std::string>(value, "source"));
     out.target = TRY(required_member<std::string>(value, "target"));
-    out.case_sensitive = TRY(optional_member<bool>(value, "case_sensitive"))
-    .value_or(false);
-    out.whole_word = TRY(optional_member<bool>(value, "whole_word"))
-    .value_or(true);
+    out.case_sensitive = TRY(optional_member<bool>(value, "case_sensitive")).value_or(false);
+    out.whole_word = TRY(optional_member<bool>(value, "whole_word")).value_or(true);
     return {};
 }
 
@@ -155,7 +153,7 @@ Result<> from_json_strict(const Json& value, Glossary& out)
     out.source_lang = TRY(required_member<std::string>(value, "source_lang"));
     out.target_lang = TRY(required_member<std::string>(value, "target_lang"));
     out.entries = TRY(optional_member<std::vector<GlossaryEntry>>(value, "entries"))
-    .value_or(std::vector<GlossaryEntry>());
+                      .value_or(std::vector<GlossaryEntry>());
     out.created_at = TRY(required_member<std::string>(value, "created_at"));
     out.updated_at = TRY(required_member<std::string>(value, "updated_at"));
     return {};

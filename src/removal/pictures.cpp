@@ -20,11 +20,7 @@ bool is_picture(const fs::path& file)
 Result<Picture> read_picture(const fs::path& file, std::stop_token stop)
 {
     if (!is_picture(file))
-        return Picture
-        {
-            TRY(read_film_frame(file, 0, std::move(stop)))
-            , {}
-        };
+        return Picture{TRY(read_film_frame(file, 0, std::move(stop))), {}};
     return with_opencv([&]() -> Result<Picture> {
         Picture picture{cv::imread(file.string(), cv::IMREAD_COLOR), {}};
         if (picture.colors.empty())

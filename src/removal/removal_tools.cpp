@@ -131,11 +131,8 @@ Result<std::string> subtitle_remove_image(const ToolRequest& request, float thre
 {
     return run_picture_tool(SUBTITLES, request, "_no_sub.png",
                             [&](Picture& picture, std::stop_token stop) -> Result<> {
-                                SubtitleRemover remover
-                                {
-                                    TRY(cached_text_detector(SUBTITLES.name, stop))
-                                    , TRY(cached_inpainter(SUBTITLES.name, stop))
-                                };
+                                SubtitleRemover remover{TRY(cached_text_detector(SUBTITLES.name, stop)),
+                                                        TRY(cached_inpainter(SUBTITLES.name, stop))};
                                 TRY(remove_subtitles_from_image(remover, picture.colors, threshold, stop));
                                 return {};
                             });
@@ -144,11 +141,8 @@ Result<std::string> subtitle_remove_image(const ToolRequest& request, float thre
 Result<std::string> subtitle_remove_video(const ToolRequest& request, const SubtitleSearch& search)
 {
     return run_film_tool(SUBTITLES, request, "_no_sub.mp4", [&](const FilmJob& job) -> Result<> {
-        SubtitleRemover remover
-        {
-            TRY(cached_text_detector(SUBTITLES.name, job.stop))
-            , TRY(cached_inpainter(SUBTITLES.name, job.stop))
-        };
+        SubtitleRemover remover{TRY(cached_text_detector(SUBTITLES.name, job.stop)),
+                                TRY(cached_inpainter(SUBTITLES.name, job.stop))};
         return remove_subtitles_from_film(job, remover, search);
     });
 }
@@ -187,8 +181,7 @@ bool cancel_tool_operation(const std::string& key)
 
 Result<std::string> watermark_save_mask(const std::string& project_id, std::span<const std::uint8_t> mask)
 {
-    const fs::path file = TRY(project_folder(project_id))
-    / "mask.png";
+    const fs::path file = TRY(project_folder(project_id)) / "mask.png";
     TRY(read_mask(mask));
     TRY(write_file_atomic(file, {reinterpret_cast<const char*>(mask.data()), mask.size()}));
     return file.string();

@@ -206,8 +206,7 @@ Result<std::string> watermark_extract_template(const fs::path& file, const Detec
 Result<Json> watermark_list_templates()
 {
     std::lock_guard held(library_lock);
-    return TRY(load_library())
-    ["templates"];
+    return TRY(load_library())["templates"];
 }
 
 Result<> watermark_update_template(const std::string& id, const std::optional<std::string>& name,

@@ -54,10 +54,7 @@ std::string job_text(const StemJob& job)
 Result<StemJob> parse_job(std::string_view text)
 {
     Json record = TRY(parse_json(text, RepeatedKeys::Refuse));
-    StemJob job
-    {
-        .format = TRY(required_member<std::uint32_t>(record, "format"))
-    };
+    StemJob job{.format = TRY(required_member<std::uint32_t>(record, "format"))};
     for (const JobField& field : JOB_FIELDS)
         job.*field.value = TRY(required_member<std::uint64_t>(record, field.name));
     return job;

@@ -28,14 +28,10 @@ Result<SenseVoiceRawResult> parse_sensevoice_result(std::string_view text)
 {
     Json record = TRY(parse_json(text, RepeatedKeys::Refuse));
     SenseVoiceRawResult result;
-    result.text = TRY(optional_member<std::string>(record, "text"))
-    .value_or("");
-    result.lang = TRY(optional_member<std::string>(record, "lang"))
-    .value_or("");
-    result.emotion = TRY(optional_member<std::string>(record, "emotion"))
-    .value_or("");
-    result.event = TRY(optional_member<std::string>(record, "event"))
-    .value_or("");
+    result.text = TRY(optional_member<std::string>(record, "text")).value_or("");
+    result.lang = TRY(optional_member<std::string>(record, "lang")).value_or("");
+    result.emotion = TRY(optional_member<std::string>(record, "emotion")).value_or("");
+    result.event = TRY(optional_member<std::string>(record, "event")).value_or("");
     if (auto tokens = TRY(optional_member<std::vector<std::string>>(record, "tokens")))
         result.tokens = std::move(*tokens);
     result.timestamps = TRY(optional_member<std::vector<float>>(record, "timestamps"));

@@ -95,8 +95,7 @@ private:
     std::vector<Row> m_rows;
 };
 
-bool times_fit(std::span<const CuePair> pairs, std::span<const SrtCue> source,
-               std::span<const SrtCue> target)
+bool times_fit(std::span<const CuePair> pairs, std::span<const SrtCue> source, std::span<const SrtCue> target)
 {
     if (2 * pairs.size() < std::min(source.size(), target.size()))
         return false;

@@ -89,8 +89,7 @@ Result<> concat_clips_to_track(std::span<const PlacedClip> clips, const fs::path
         for (const PlacedClip& placed : clips) {
             if (placed.length == 0)
                 continue;
-            std::vector<std::int16_t> samples = TRY(read_wav_samples(placed.clip->path))
-            .samples;
+            std::vector<std::int16_t> samples = TRY(read_wav_samples(placed.clip->path)).samples;
             if (&placed != &clips.front())
                 fade(samples, Fade::In, turn);
             if (&placed != &clips.back())

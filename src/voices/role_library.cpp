@@ -47,12 +47,9 @@ Result<> from_json_strict(const Json& value, SystemRole& out)
                              {"category_id", &SystemRole::category_id},
                              {"file", &SystemRole::file},
                              {"text", &SystemRole::text}})
-        out.*text = TRY(optional_member<std::string>(value, key))
-    .value_or("");
-    out.duration = TRY(optional_member<double>(value, "duration"))
-    .value_or(0);
-    out.quality_score = TRY(optional_member<double>(value, "quality_score"))
-    .value_or(0);
+        out.*text = TRY(optional_member<std::string>(value, key)).value_or("");
+    out.duration = TRY(optional_member<double>(value, "duration")).value_or(0);
+    out.quality_score = TRY(optional_member<double>(value, "quality_score")).value_or(0);
     return {};
 }
 
@@ -72,7 +69,7 @@ std::vector<SystemRole> load_role_metadata(const std::string& language)
     auto read_roles = [&]() -> Result<std::vector<SystemRole>> {
         Json metadata = TRY(parse_json(*text, RepeatedKeys::Refuse));
         return TRY(optional_member<std::vector<SystemRole>>(metadata, "roles"))
-        .value_or(std::vector<SystemRole>());
+            .value_or(std::vector<SystemRole>());
     };
     Result<std::vector<SystemRole>> roles = read_roles();
     if (!roles)

@@ -31,8 +31,7 @@ Result<bool> speech_goes_on(const NativeConfig& config, const Tensor& logits, Fr
         log_info(LOG, "[TtsNative] [DIAG] f={:3} slot={:+.3f} end={:+.3f} diff(slot-end)={:+.3f}",
                  context.step, candidates[0], candidates[1], candidates[0] - candidates[1]);
     return TRY(sample_token(candidates, {.do_sample = config.do_sample, .temperature = 0.1f, .top_k = 50},
-                            context.rng))
-    == 0;
+                            context.rng)) == 0;
 }
 
 Result<std::int32_t> sample_audio_code(const NativeConfig& config, const Tensor& logits, std::size_t codebook,

@@ -30,8 +30,7 @@ public:
     std::uint32_t sample_rate() const override { return m_sessions.config.codec_config.sample_rate; }
     Result<std::size_t> count_tokens(std::string_view text) override
     {
-        return TRY(sentencepiece_encode(m_sessions.tokenizer, text))
-        .size();
+        return TRY(sentencepiece_encode(m_sessions.tokenizer, text)).size();
     }
     Result<std::unique_ptr<ClonedVoice>> clone_voice(const std::optional<fs::path>& reference,
                                                      const std::string&, std::stop_token stop) override

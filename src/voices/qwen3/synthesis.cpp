@@ -38,10 +38,7 @@ Result<Speech> synthesize_segment(const Qwen3Sessions& sessions, const Qwen3Toke
         return Speech{.trouble = fmt::format("generate_codes failed: {}", spoken.error())};
     if (spoken->frames.empty())
         return Speech{.trouble = "produced no codes"};
-    Speech speech
-    {
-        .samples = TRY(decode_codes_to_audio(sessions, spoken->frames, stop))
-    };
+    Speech speech{.samples = TRY(decode_codes_to_audio(sessions, spoken->frames, stop))};
     if (!spoken->is_over)
         speech.end = budget == MOST_FRAMES ? SpeechEnd::CutOff : SpeechEnd::Stopped;
     log_info(LOG, "[TtsQwen3] Segment generated {} frames of at most {} for text: {}", spoken->frames.size(),
