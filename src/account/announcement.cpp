@@ -126,10 +126,9 @@ Result<std::optional<Announcement>> localized_or(std::string_view language, cons
 Result<Json> announcement_get_json(std::string_view what, std::string_view token, std::stop_token stop)
 {
     // The time keeps caches on the way from answering.
-    HttpRequest request{.url =
-                            backend_api_url(fmt::format("announcements/{}?t={}", what, seconds_since_1970())),
-                        .headers = TRY(bearer_auth_headers(token)),
-                        .stop = std::move(stop)};
+    const std::string path = fmt::format("announcements/{}?t={}", what, seconds_since_1970());
+    HttpRequest request{.url = backend_api_url(path), .stop = std::move(stop)};
+    request.headers = TRY(bearer_auth_headers(token));
     auto reply = backend_http_client().send(request);
     if (!reply)
         return failure("Network error: {}", reply.error());

@@ -125,14 +125,20 @@ Result<std::string> run_film_tool(const Tool& tool, const ToolRequest& request, 
     });
 }
 
+Result<SubtitleRemover> cached_subtitle_remover(const std::stop_token& stop)
+{
+    auto detector = TRY(cached_text_detector(SUBTITLES.name, stop));
+    auto inpainter = TRY(cached_inpainter(SUBTITLES.name, stop));
+    return SubtitleRemover{std::move(detector), std::move(inpainter)};
+}
+
 }
 
 Result<std::string> subtitle_remove_image(const ToolRequest& request, float threshold)
 {
     return run_picture_tool(SUBTITLES, request, "_no_sub.png",
                             [&](Picture& picture, std::stop_token stop) -> Result<> {
-                                SubtitleRemover remover{TRY(cached_text_detector(SUBTITLES.name, stop)),
-                                                        TRY(cached_inpainter(SUBTITLES.name, stop))};
+                                SubtitleRemover remover = TRY(cached_subtitle_remover(stop));
                                 TRY(remove_subtitles_from_image(remover, picture.colors, threshold, stop));
                                 return {};
                             });
@@ -141,8 +147,7 @@ Result<std::string> subtitle_remove_image(const ToolRequest& request, float thre
 Result<std::string> subtitle_remove_video(const ToolRequest& request, const SubtitleSearch& search)
 {
     return run_film_tool(SUBTITLES, request, "_no_sub.mp4", [&](const FilmJob& job) -> Result<> {
-        SubtitleRemover remover{TRY(cached_text_detector(SUBTITLES.name, job.stop)),
-                                TRY(cached_inpainter(SUBTITLES.name, job.stop))};
+        SubtitleRemover remover = TRY(cached_subtitle_remover(job.stop));
         return remove_subtitles_from_film(job, remover, search);
     });
 }

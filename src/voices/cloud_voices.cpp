@@ -13,9 +13,8 @@ Result<std::string> bytedance_preview(const std::string& token, const std::strin
                                       std::optional<std::string> language)
 {
     constexpr const char* LOG = "lumastra_lib::services::system";
-    HttpRequest post{.method = "POST",
-                     .url = backend_api_url("tts/bytedance-preview"),
-                     .headers = TRY(bearer_auth_headers(token))};
+    HttpRequest post{.method = "POST", .url = backend_api_url("tts/bytedance-preview")};
+    post.headers = TRY(bearer_auth_headers(token));
     set_json_body(post, {{"speaker", speaker}, {"language", language.value_or("zh")}});
     Result<HttpResponse> reply = tts_http_client().send(post);
     if (!reply) {

@@ -35,10 +35,8 @@ Result<std::string> read_reference(const fs::path& recording, const fs::path& ou
 
 Result<HttpRequest> make_request(const CloudVoice& voice, const ProfessionalRequest& request)
 {
-    HttpRequest post{.method = "POST",
-                     .url = backend_api_url("tts/professional"),
-                     .headers = TRY(bearer_auth_headers(voice.token)),
-                     .stop = request.stop};
+    HttpRequest post{.method = "POST", .url = backend_api_url("tts/professional"), .stop = request.stop};
+    post.headers = TRY(bearer_auth_headers(voice.token));
     Json body = {{"text", request.text}};
     if (!request.emotion.empty())
         body["emotion"] = request.emotion;
