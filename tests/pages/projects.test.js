@@ -146,6 +146,27 @@ test("Choices of the form depend on each other", async () => {
     assert.equal(settings().subtitle_lang, "bilingual");
 });
 
+test("A form left for another page goes on where it was, unless given up", async () => {
+    const { page, change, settings } = await openForm(1, listOf([]));
+    const name = () => page.document.getElementById("projectName").value;
+    const openAgain = async () => {
+        await page.open("/");
+        page.click("[data-action=new]");
+        await page.settle();
+    };
+    page.document.getElementById("projectName").value = "Sea";
+    change("translationEnabled", true);
+    page.click("[data-action=newGlossary]");
+    await page.untilDrawn();
+    await openAgain();
+    assert.equal(name(), "Sea");
+    assert.equal(settings().translation_settings.style, "standard");
+    page.click("[data-action=back]");
+    await page.untilDrawn();
+    await openAgain();
+    assert.equal(name(), "");
+});
+
 test("Presets and glossaries of an expert translation", async () => {
     const answers = {
         list_custom_instructions: () => [{ id: "c1", name: "Calm", instruction: "Stay calm", style: "formal" }],

@@ -140,6 +140,7 @@ function writeFields(form, fields) {
         for (const kept of fields) {
             const field = [...form.elements].find((each) => isSame(each, kept));
             if (!field || (field.value === kept.value && field.checked === kept.checked)) continue;
+            if (field.options && ![...field.options].some(({ value }) => value === kept.value)) continue; // no longer there
             Object.assign(field, { value: kept.value, checked: kept.checked });
             for (const event of events) field.dispatchEvent(new Event(event, { bubbles: true }));
         }

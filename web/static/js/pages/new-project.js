@@ -2,11 +2,14 @@
 
 const NEW_PROJECT_VIDEOS = ".mp4,.mkv,.avi,.mov,.webm,.flv";
 
-// Answers once all choices are there.
-function showNewProjectForm() {
+// {type, fields, voice, cloudVoices}: the form as it was left for another page, say to make a glossary. The next one of
+// its type goes on with it.
+let unfinishedProject = null;
+
+async function showNewProjectForm() {
     window._batchStopPolling?.();
     const type = shownProjectType || 2;
-    const { root } = showPage(
+    const { root, signal } = showPage(
         html`
             <div class="page new-project-page">
                 <button type="button" class="back-link" data-action="back">${icon("chevronLeft", 16)}${t("Back")}</button>
@@ -34,26 +37,35 @@ function showNewProjectForm() {
                 </form>
             </div>`,
         {
-            actions: { back: () => router.dispatch(), browse: browseSourceVideo, create: handleCreateProject },
-            onLanguage: drawNewProjectAnew,
+            actions: {
+                back: () => {
+                    currentPage.onLeave = null;
+                    router.dispatch();
+                },
+                browse: browseSourceVideo,
+                create: handleCreateProject,
+            },
+            onLanguage: showNewProjectForm,
         },
     );
     setPageName(t("New Project"));
     root.querySelector("#sourceFileInput").addEventListener("change", ({ target }) => showSourcePath(target.files[0]?.name));
     const loading = ProjectConfigForm.initForm({ onUpdate: checkCreateButton });
     checkCreateButton();
+    await loading;
+    if (signal.aborted) return;
+    if (unfinishedProject?.type === type) {
+        writeFields(root.querySelector("form"), unfinishedProject.fields);
+        ProjectConfigForm.bytedanceVoices = unfinishedProject.cloudVoices;
+        ProjectConfigForm._chooseVoice(unfinishedProject.voice);
+    }
+    unfinishedProject = null;
     showSourcePath(window._pendingNewProjectFile); // dropped on the window
     window._pendingNewProjectFile = null;
-    return loading;
-}
-
-async function drawNewProjectAnew() {
-    const fields = readFields(document.getElementById("newProjectForm"));
-    const { charSelectedVoice: voice, bytedanceVoices } = ProjectConfigForm;
-    await showNewProjectForm();
-    writeFields(document.getElementById("newProjectForm"), fields);
-    ProjectConfigForm.bytedanceVoices = bytedanceVoices;
-    ProjectConfigForm._chooseVoice(voice);
+    currentPage.onLeave = () => {
+        const { charSelectedVoice: voice, bytedanceVoices: cloudVoices } = ProjectConfigForm;
+        unfinishedProject = { type, fields: readFields(root.querySelector("form")), voice, cloudVoices };
+    };
 }
 
 function showSourcePath(path) {
@@ -100,6 +112,7 @@ async function handleCreateProject() {
         if (data) {
             const project = await api.post("/projects/", data);
             toast(t("Project created"), "success", 3000);
+            currentPage.onLeave = null;
             viewPipeline(project.id);
         }
     } catch (error) {
