@@ -59,11 +59,13 @@ std::vector<Command> download_commands()
         command("parse_video", Runs::Task, {"url"}, answer_video),
         command("start_download", Runs::Task,
                 {"url", "title", "thumbnail", "platform", "formatId", "qualityLabel", "format", "projectId"},
-                [](const std::string& url, const std::string& title, const std::string& thumbnail,
-                   const std::string& platform, const std::string& format_id, const std::string& quality,
-                   const std::string& format, const std::optional<std::string>& project_id) {
+                [](const CallContext& call, const std::string& url, const std::string& title,
+                   const std::string& thumbnail, const std::string& platform, const std::string& format_id,
+                   const std::string& quality, const std::string& format,
+                   const std::optional<std::string>& project_id) {
                     return start_download({url, title, thumbnail, platform_named(platform), format_id,
-                                           quality, format, project_id.value_or("")});
+                                           quality, format, project_id.value_or("")},
+                                          call.stop);
                 }),
         command("cancel_download", Runs::Task, {"downloadId"}, cancel_download),
         command("get_download_settings", Runs::Task, {},

@@ -285,9 +285,12 @@ fs::path base_folder(const std::string& project_id)
     return user_download_storage_path();
 }
 
-Result<std::string> start_in(const fs::path& base, const DownloadRequest& request)
+Result<std::string> start_in(const fs::path& base, const DownloadRequest& request,
+                             const std::stop_token& stop)
 {
-    std::string url = normalize_douyin_url(request.url);
+    std::string url = normalize_douyin_url(request.url, stop);
+    if (stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
     std::string ytdlp = TRY(locate_ytdlp());
     DownloadSettings settings = TRY(load_download_settings());
     std::string id = random_uuid();
@@ -329,13 +332,13 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
         (void)update_project_fields(request.project_id, {{"download_id", id}, {"error_message", nullptr}});
     background_tasks().spawn(
         fmt::format("download-{}", id_prefix(id)),
-        [running = std::move(*running)](std::stop_token stop) { running->follow(stop); });
+        [running = std::move(*running)](std::stop_token program_ends) { running->follow(program_ends); });
     return id;
 }
 
 }
 
-Result<std::string> start_download(DownloadRequest request)
+Result<std::string> start_download(DownloadRequest request, std::stop_token stop)
 {
     log_info(SERVICE_LOG,
              "[Download] start_download called: url={}, title={}, formatId={}, qualityLabel={}, projectId={}",
@@ -348,9 +351,9 @@ Result<std::string> start_download(DownloadRequest request)
         return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to create download directory");
     }
     if (request.project_id.empty())
-        return start_in(base, request);
+        return start_in(base, request, stop);
     (void)update_project_status(request.project_id, ProjectStatus::Processing);
-    Result<std::string> id = start_in(base, request);
+    Result<std::string> id = start_in(base, request, stop);
     if (!id) {
         (void)update_project_fields(request.project_id, {{"error_message", id.error()}});
         (void)update_project_status(request.project_id, ProjectStatus::Failed);

@@ -2,6 +2,7 @@
 // own; the pages follow it by the event "download-progress".
 #pragma once
 
+#include <stop_token>
 #include <string>
 
 #include "base/result.h"
@@ -18,8 +19,8 @@ struct DownloadRequest {
     std::string project_id; // whose film this becomes; empty: the download folder of the account
 };
 
-// Returns the download's id once yt-dlp runs.
-Result<std::string> start_download(DownloadRequest request);
+// Returns the download's id once yt-dlp runs. `stop` ends the preparations, not the download.
+Result<std::string> start_download(DownloadRequest request, std::stop_token stop = {});
 
 // False when no such download runs. Otherwise it has ended on return, and left nothing behind.
 bool cancel_download(const std::string& id);

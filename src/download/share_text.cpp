@@ -71,25 +71,25 @@ std::string page_of_overlay(std::string_view address)
 
 }
 
-std::optional<std::string> resolve_final_url(const std::string& url)
+std::optional<std::string> resolve_final_url(const std::string& url, const std::stop_token& stop)
 {
     using namespace std::chrono_literals;
     static const HttpClient client({.connect = 10s, .total = 10s});
-    HttpRequest request{.url = url};
+    HttpRequest request{.url = url, .stop = stop};
     request.headers = {{"User-Agent", "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36"}};
     Result<HttpResponse> response = client.send(request);
     return response ? std::optional(response->url) : std::nullopt;
 }
 
-std::string normalize_douyin_url(std::string_view text,
-                                 const std::function<std::optional<std::string>(const std::string&)>& resolve)
+std::string normalize_douyin_url(std::string_view text, const std::stop_token& stop,
+                                 const ResolveUrl& resolve)
 {
     std::string address(find_address(text));
     std::string_view page = std::string_view(address).substr(0, address.find('?'));
     if (!address.contains(DOUYIN_DOMAIN) || page.contains(VIDEO_PATH) || page.contains("/note/"))
         return address;
     if (address.contains(DOUYIN_SHORT_LINK_HOST)) {
-        if (std::optional<std::string> target = resolve(address)) {
+        if (std::optional<std::string> target = resolve(address, stop)) {
             std::string found = page_of_short_link(*target);
             log_info(LOG, "[Download] Resolved Douyin short link: {} -> {}", address, found);
             return found;

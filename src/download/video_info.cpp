@@ -104,7 +104,7 @@ Result<VideoInfo> get_video_info(const std::string& text, std::stop_token stop)
 {
     std::string ytdlp = TRY(locate_ytdlp());
     DownloadSettings settings = TRY(load_download_settings());
-    return fetch_video_info(ytdlp, normalize_douyin_url(text), settings, stop);
+    return fetch_video_info(ytdlp, normalize_douyin_url(text, stop), settings, stop);
 }
 
 Result<VideoInfo> parse_video_info(std::string_view text)

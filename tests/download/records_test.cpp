@@ -154,7 +154,7 @@ TEST_CASE("Addresses are found in what users paste")
 {
     std::vector<std::string> resolved;
     std::optional<std::string> target;
-    auto resolve = [&](const std::string& url) {
+    auto resolve = [&](const std::string& url, const std::stop_token&) {
         resolved.push_back(url);
         return target;
     };
@@ -170,16 +170,16 @@ TEST_CASE("Addresses are found in what users paste")
              std::pair{"https://www.douyin.com/user?a=/video/", "https://www.douyin.com/user?a=/video/"},
          }) {
         CAPTURE(text);
-        CHECK(normalize_douyin_url(text, resolve) == address);
+        CHECK(normalize_douyin_url(text, {}, resolve) == address);
     }
     CHECK(resolved.empty());
 
     const char* SHORT = "1.23 复制 https://v.douyin.com/abc/ 打开";
-    CHECK(normalize_douyin_url(SHORT, resolve) == "https://v.douyin.com/abc/");
+    CHECK(normalize_douyin_url(SHORT, {}, resolve) == "https://v.douyin.com/abc/");
     target = "https://www.iesdouyin.com/share/video/77?region=CN";
-    CHECK(normalize_douyin_url(SHORT, resolve) == "https://www.douyin.com/video/77");
+    CHECK(normalize_douyin_url(SHORT, {}, resolve) == "https://www.douyin.com/video/77");
     target = "https://www.douyin.com/";
-    CHECK(normalize_douyin_url(SHORT, resolve) == target);
+    CHECK(normalize_douyin_url(SHORT, {}, resolve) == target);
     CHECK(resolved.size() == 3);
 }
 
