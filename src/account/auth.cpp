@@ -34,7 +34,7 @@ AuthStore& auth_store() // needs store_lock
     if (!AUTH_STORE) {
         std::optional<std::string> key = environment_variable("APP_SECRET_KEY");
         AUTH_STORE = AuthStore{
-            .file = fs::path(get_config_string("config_dir")) / "auth_token.json",
+            .file = app_data_dir() / "config/auth_token.json",
             .key = key ? key : environment_variable("JWT_SECRET_KEY"),
         };
     }

@@ -111,8 +111,8 @@ Result<> Updater::download_and_install_update(std::stop_token stop)
     if (!release)
         return failed(release.error());
 
-    int shown = 0;
-    m_state.set(downloading(shown));
+    int shown = -1; // so that a package of unknown length shows as coming, too
+    m_state.set(downloading(0));
     auto show_progress = [&](std::uint64_t received, std::uint64_t total) {
         int percent = total == 0 ? 0 : static_cast<int>(std::min<std::uint64_t>(received * 100 / total, 100));
         if (std::exchange(shown, percent) != percent)
