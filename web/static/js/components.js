@@ -430,31 +430,3 @@ function quickSettingsButton({ title = t("Settings") } = {}) {
         <button type="button" class="btn btn-ghost btn-square-md quick-settings-btn" aria-haspopup="dialog"
             aria-expanded="false" aria-label="${title}" title="${title}">${ICONS.sliders}</button>`;
 }
-
-// Controls while the pointer is over the video, and a click that plays or pauses.
-function setupVideoPlayer(video, { wrapperClass = "video-wrapper" } = {}) {
-    let wrapper = video.closest(`.${wrapperClass}`);
-    if (!wrapper) {
-        wrapper = document.createElement("div");
-        wrapper.className = wrapperClass;
-        video.replaceWith(wrapper);
-        wrapper.append(video);
-    }
-    wrapper.addEventListener("mouseenter", () => (video.controls = true));
-    wrapper.addEventListener("mouseleave", () => (video.controls = false));
-    // Other engines do this by themselves; a second toggle would undo the first.
-    if (!/Chrom|Edg/.test(navigator.userAgent)) return;
-    video.addEventListener("click", () => {
-        if (!video.paused) {
-            video.pause();
-            return;
-        }
-        video.play().catch((error) => {
-            console.error("[Video] Cannot play", video.src, error, {
-                readyState: video.readyState,
-                networkState: video.networkState,
-                code: video.error?.code,
-            });
-        });
-    });
-}

@@ -333,10 +333,8 @@ function previewAttachment({ name, size, mimeType = "", url, text }) {
     if (text === null) body = html`<p>${t("Unable to preview this file")}</p>`;
     else if (text !== undefined) body = html`<pre>${text}</pre>`;
     else if (url && mimeType.startsWith("image/")) body = html`<img class="attachment-preview" src="${url}" alt="">`;
-    else if (url) body = html`<video class="attachment-preview" src="${url}"></video>`;
-    const dialog = createModal({ title: name, size: "large", body });
-    const video = dialog.body.querySelector("video");
-    if (video) setupVideoPlayer(video);
+    else if (url) body = html`<video class="attachment-preview" src="${url}" controls></video>`;
+    createModal({ title: name, size: "large", body });
 }
 
 window.feedbackDialog = new FeedbackDialog();

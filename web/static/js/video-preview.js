@@ -66,11 +66,6 @@ const VideoPreview = {
     async loadPair(project, projectId, state, ids = this.IDS) {
         const { original, target, originalPlaceholder, targetPlaceholder } = this._elements(ids);
         if (!original || !target) return;
-        for (const video of [original, target]) {
-            if (video.dataset.playerSetup) continue;
-            video.dataset.playerSetup = "true";
-            setupVideoPlayer(video);
-        }
         const sayOfTarget = (text) => {
             const line = targetPlaceholder?.querySelector(".review-placeholder__text");
             if (line) line.textContent = text;
@@ -162,13 +157,14 @@ const VideoPreview = {
     },
 };
 
-// One of the two films, under VideoPreview.IDS; `words` stand there until it shows.
+// One of the two films, under VideoPreview.IDS; `words` stand there until it shows. The controls are always there: when
+// they come or go, the web view loses a paused film's picture.
 function videoPanel(id, title, words) {
     return html`
         <figure class="video-panel">
             <figcaption>${title}</figcaption>
             <div class="video-panel__screen">
-                <video id="${id}Video" class="hidden" playsinline aria-label="${title}"></video>
+                <video id="${id}Video" class="hidden" controls playsinline aria-label="${title}"></video>
                 <div id="${id}Placeholder" class="review-placeholder"><span class="review-placeholder__text">${words}</span></div>
             </div>
         </figure>`;

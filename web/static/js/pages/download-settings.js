@@ -116,7 +116,7 @@ async function saveDownloadSettings() {
 }
 
 async function browseCookieFile() {
-    const file = await host.invoke("browse_file");
+    const file = await host.invoke("plugin:dialog|open", { title: t("Cookies File Path") });
     if (!file) return;
     document.getElementById("cookiesPath").value = file;
     await saveDownloadSettings();

@@ -22,12 +22,12 @@ async function renderSettings() {
                 ${Segmented.render({
                     items: [
                         { id: "general", label: t("General"), icon: ICONS.gear },
-                    {
-                        id: "video-download",
-                        label: t("Video Download"),
-                        icon: ICONS.download,
-                        hidden: !window._settingsData.enable_video_download,
-                    },
+                        {
+                            id: "video-download",
+                            label: t("Video Download"),
+                            icon: ICONS.download,
+                            hidden: !window._settingsData.enable_video_download,
+                        },
                         { id: "account", label: t("Account"), icon: ICONS.lock },
                     ],
                     activeId: activeSettingsTab,
@@ -41,7 +41,7 @@ async function renderSettings() {
                     ${experimentalSettings()}
                 </div>
                 <div data-panel="video-download"><div id="downloadSettings">${t("Loading...")}</div></div>
-            <div data-panel="account">${api.token ? accountSettings() : signedOutSettings()}</div>
+                <div data-panel="account">${api.token ? accountSettings() : signedOutSettings()}</div>
                 <footer class="settings-links">
                     <a class="link" href="#/about">${t("About")}</a>
                     <a class="link" href="#/privacy">${t("Privacy Policy")}</a>

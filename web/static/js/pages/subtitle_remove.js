@@ -64,7 +64,6 @@ function drawSubtitleRemover(area, project, signal) {
                     ${removalProgressBar()}
                 </section>
             </div>`);
-        area.querySelectorAll("video").forEach((video) => setupVideoPlayer(video));
     }
 
     async function showEnd() {
@@ -149,7 +148,6 @@ async function renderToolSubtitleEditor([projectId] = []) {
                     <button type="button" class="btn btn-secondary" data-action="folder">${t("Open Output")}</button>`}
             </div>
             ${removalProgressBar()}`);
-        content.querySelectorAll("video").forEach((video) => setupVideoPlayer(video));
     }
 
     function watch() {

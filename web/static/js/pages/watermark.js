@@ -430,7 +430,6 @@ function drawRemovedWatermark(area, project, signal) {
             </div>
             ${comparedFiles({ source: project.source_path ?? project.source_file, result: project.output_path })}
         </div>`);
-    for (const video of area.querySelectorAll("video")) setupVideoPlayer(video);
     const source = area.querySelector("[data-file=source] .compared-files__media");
     const film = source.querySelector("video");
     if (film) film.muted = true;
