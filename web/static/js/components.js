@@ -408,7 +408,7 @@ const Segmented = {
     },
 };
 
-// --- Layout, languages, video ---
+// --- Layout, languages ---
 
 const LANG_NAME_MAP = { ...LANGUAGES, auto: "Auto-detect" };
 
