@@ -208,10 +208,13 @@ class Lumastra {
     async #element(selector) {
         let id;
         await until(async () => {
-            const found = await this.#ask("elements", { using: "css selector", value: selector });
+            const found = await this.#ask("elements", { using: "css selector", value: selector }).catch((error) => {
+                if (!/stale/.test(error.message)) throw error;
+                return []; // drawn anew meanwhile
+            });
             for (const { [ELEMENT]: candidate } of found) {
                 const shown = await this.run("return arguments[0].checkVisibility?.() ?? true", { [ELEMENT]: candidate })
-                    .catch(() => false); // drawn anew meanwhile
+                    .catch(() => false);
                 if (shown) return (id = candidate);
             }
         }, `Nothing visible matches ${selector}`, () => this.text());
