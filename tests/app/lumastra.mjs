@@ -21,6 +21,8 @@ export const PROGRAM = path.join(SOURCE, "build/lumastra");
 const ELEMENT = "element-6066-11e4-a52e-4f735466cecf"; // how WebDriver names an element in JSON
 const PATIENCE_MS = 60000; // only a failure takes so long
 
+for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit(1)); // tidies up, too
+
 // A home folder that stays until the tests of this file are done.
 export function makeHome() {
     const home = mkdtempSync(path.join(tmpdir(), "lumastra-app-"));
