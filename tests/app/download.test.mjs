@@ -77,7 +77,9 @@ test("A pasted address becomes a film that can be translated", async (t) => {
     await app.click("[data-action=download]");
     await app.waitUntil("return document.querySelector('video')?.videoWidth === 320");
     await app.click("[data-action=translate]");
-    const film = await app.run("return document.getElementById('sourcePathDisplay').value");
+    const chosenFilm = "return document.getElementById('sourcePathDisplay')?.value";
+    await app.waitUntil(chosenFilm); // once the form is complete
+    const film = await app.run(chosenFilm);
     const streams = spawnSync("ffprobe", ["-v", "error", "-show_entries", "stream=codec_type", "-of", "csv=p=0", film]);
     assert.deepEqual(String(streams.stdout).trim().split("\n").sort(), ["audio", "video"]);
 });
