@@ -38,15 +38,18 @@ function pairLines(sources, targets) {
 // [place in sources, place in targets], upwards.
 function choosePairs(sources, targets) {
     const [spoken, translated] = [sources.map(timesOf), targets.map(timesOf)];
-    const pairs = _alignByTimeline(spoken, translated);
     const count = Math.min(sources.length, targets.length);
     if (count === 0) return [];
+    const byPlace = () => Array.from({ length: count }, (_, place) => [place, place]);
+    // A translation fresh from the service.
+    if (sources.length === targets.length && spoken.join() === translated.join()) return byPlace();
+    const pairs = _alignByTimeline(spoken, translated);
     // A whole half that was merged in pairs drifts too, but begins and ends with the film.
     const bothEndsFit = [0, -1].every((end) => _overlapMs(spoken.at(end), translated.at(end)) > 0);
     const drift = _medianDriftRow(pairs, sources.length, targets.length);
     if (2 * pairs.length >= count && (bothEndsFit || Math.abs(drift) <= _PAIR_MAX_DRIFT)) return pairs;
     console.warn(`[Editor] The translation has other times: ${pairs.length} pairs in ${sources.length} lines, drift ${drift.toFixed(1)}`);
-    return Array.from({ length: count }, (_, place) => [place, place]);
+    return byPlace();
 }
 
 // The pairs that do not cross and are most, and among these those that overlap longest. Only so many translations
