@@ -131,7 +131,9 @@ async function onEditorParamChange(key, text) {
         }
     }
     const isStored = await updateEditorSettings(editor, { [key]: settingValue(text) });
-    if (key !== "tts_model" || editor !== _editorState) return undefined;
+    if (editor !== _editorState) return undefined;
+    if (key === "subtitle_lang") return drawEditorPanel(); // two languages have two fonts
+    if (key !== "tts_model") return undefined;
     if (isStored) await loadEditorCloudVoices(editor);
     if (editor !== _editorState) return undefined;
     editor.list.drawnRows().forEach(([place]) => editor.list.redraw(place)); // moods can be changed, or no longer
