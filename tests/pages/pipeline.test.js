@@ -54,7 +54,8 @@ test("What a record says of its run, and whether the page starts one", async () 
         const shown = ["subtitle_recognition", "subtitle_correction", "subtitle_burn"].map(page.step);
         assert.deepEqual(shown, steps, JSON.stringify(record));
         assert.equal(page.hasStarted(), starts, JSON.stringify(record));
-        assert.deepEqual(page.canRetry(), record.failed_step ? [record.failed_step] : []);
+        const stopped = record.status === 19 ? "subtitle_correction" : record.failed_step;
+        assert.deepEqual(page.canRetry(), stopped ? [stopped] : []);
     }
     assert.equal((await openRun({}, { query: "?fromRetry=1" })).hasStarted(), false);
 });

@@ -94,6 +94,7 @@ function restoreRunState(project) {
 
     const stages = getPipelineStages(pipelineRun.type);
     const failedAt = pipelineRun.steps.findIndex((step) => step.key === project.failed_step);
+    const retried = pipelineRun.ended === "cancelled" ? stepToRetry(project) : project.failed_step;
     const runningStep = getRunningStepMap(pipelineRun.type)[status];
     const reached = failedAt >= 0 ? failedAt : pipelineRun.steps.findIndex((step) => step.key === runningStep);
     pipelineRun.steps.forEach((step, place) => {
@@ -105,7 +106,7 @@ function restoreRunState(project) {
         else if (pipelineRun.ended === "error" && (failedAt < 0 || place <= failedAt)) {
             setStepState(step, "error", () => failureText(project), 0);
         } else if (step.key === runningStep && step.state === "waiting") setStepState(step, "running", () => t("Processing"));
-        step.mayRetry = pipelineRun.ended === "error" && place === failedAt;
+        step.mayRetry = ["error", "cancelled"].includes(pipelineRun.ended) && step.key === retried;
     });
     pipelineRun.overall = pipelineRun.ended === "finished" ? 100 : Math.max(pipelineRun.overall, project.progress_pct ?? 0);
     drawRun();
@@ -324,7 +325,9 @@ const RUN_EVENTS = {
     flow_cancelled: () => {
         toast(t("Pipeline cancelled"), "info");
         endRun("cancelled");
-        for (const step of pipelineRun.steps) if (step.state !== "completed") setStepState(step, "cancelled", () => t("Cancelled"), 0);
+        const open = pipelineRun.steps.filter(({ state }) => state !== "completed");
+        for (const step of open) setStepState(step, "cancelled", () => t("Cancelled"), 0);
+        if (open.length > 0) open[0].mayRetry = true;
         drawRun();
     },
 };
@@ -545,9 +548,11 @@ async function handleCancelPipeline(projectId) {
 
 async function handleRetry(projectId, stepKey) {
     const before = { ended: pipelineRun.ended, overall: pipelineRun.overall, steps: pipelineRun.steps.map((step) => ({ ...step })) };
+    const from = pipelineRun.steps.findIndex(({ key }) => key === stepKey);
     pipelineRun.steps.forEach((step, place) => {
         step.mayRetry = false;
-        if (place >= pipelineRun.steps.findIndex(({ key }) => key === stepKey)) setStepState(step, "waiting", () => t("Waiting to start"), 0);
+        if (place >= from) setStepState(step, "waiting", () => t("Waiting to start"), 0);
+        else if (step.state === "cancelled") setStepState(step, "completed", () => t("Completed"), 100);
     });
     Object.assign(pipelineRun, { ended: null, overall: 0, loads: pipelineRun.loads + 1 });
     // Listening first: a quick run is over before the call answers.
