@@ -49,7 +49,7 @@ async function openPages({ answers = {}, path: route = "/about", isBrowser = fal
     const calls = [];
     const listeners = {};
 
-    window.TextDecoder = TextDecoder;
+    Object.assign(window, { TextDecoder, structuredClone });
     window.matchMedia = () => ({ matches: false, addEventListener() {} });
     window.fetch = async (address) => ({ json: async () => JSON.parse(readPageFile(address)) });
     for (const [key, value] of Object.entries(storage)) window.localStorage.setItem(key, value);

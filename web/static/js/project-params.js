@@ -50,7 +50,7 @@ const TRANSLATION_DOMAINS = {
 
 // options: editable, fonts, onChange (name of a global function), _isChanged(key), builtinVoiceOptions,
 // customVoiceOptions, bytedanceVoiceOptions, speakerData, sortedSpeakers, speakerVoiceOptions, speakerVoiceMap,
-// allowRename, flat.
+// voiceMode (chosen, but its voice is not), allowRename, flat.
 function renderProjectParamsContent(project, options = {}) {
     if (!project) return html`<p class="params-empty">${t("Loading...")}</p>`;
     const groups = paramGroups(project, options)
@@ -241,7 +241,7 @@ function volumeRow(volume, { _isChanged }) {
 
 // All three stay on the page and only one shows, so that drawing again never takes away the one in use.
 function editableVoiceRows(project, options) {
-    const mode = voiceModeOf(project);
+    const mode = options.voiceMode ?? voiceModeOf(project);
     const { target_role: role, bytedance_speaker: speaker } = project;
     const row = (label, value, isShown) => ({ label: t(label), value, isHidden: !isShown });
     const customChoices = [["", t("Select a voice...")], ...(options.customVoiceOptions ?? []).map(({ value, label }) => [value, label])];

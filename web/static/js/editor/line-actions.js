@@ -20,7 +20,7 @@ function showChangedLines(before) {
     } else {
         stopLineSounds();
         editor.clips = {};
-        editor.search.place = -1;
+        editor.search.place = lines.indexOf(before[editor.search.place]);
         renderEditorEntries();
     }
     showHistoryButtons();

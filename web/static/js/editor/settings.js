@@ -59,6 +59,7 @@ function drawEditorPanel() {
         editable: true,
         fonts,
         _isChanged: _isSettingChanged,
+        voiceMode: editor.voiceMode,
         builtinVoiceOptions: builtinVoices,
         customVoiceOptions: customVoices,
         bytedanceVoiceOptions: cloud,
@@ -120,8 +121,11 @@ async function updateEditorSettings(editor, settings) {
 
 async function onEditorParamChange(key, text) {
     if (key === "__voice_mode__") return onEditorVoiceModeChange(text);
-    if (key === "__voice_role__") return onEditorVoiceRoleChange(text);
     const editor = _editorState;
+    if (key === "__voice_role__") {
+        editor.voiceMode = "custom_role"; // also when none is chosen any more
+        return onEditorVoiceRoleChange(text);
+    }
     const { project } = editor;
     if (key === "tts_model" && project.tts_model === "professional" && text !== "professional") {
         const refusal = cloudVoiceRefusal(project);
@@ -157,15 +161,12 @@ function cloudVoiceRefusal({ speaker_voice_map: voices, bytedance_speaker: speak
 
 // --- The project's voice ---
 
-// The new voice is still to be chosen. What is open stays, so that the focus does too.
+// The new voice is still to be chosen.
 async function onEditorVoiceModeChange(mode) {
     const editor = _editorState;
     const settings = { voice_clone_mode: mode === "clone" ? 1 : 0, target_role: null, custom_ref_audio_path: "" };
-    if (!(await updateEditorSettings(editor, settings)) || editor !== _editorState) return;
-    const panel = document.getElementById("editorParamsPanel");
-    const rowOf = (selector) => panel.querySelector(selector).closest(".params-row");
-    rowOf("[data-params-call=openEditorCharVoiceModal]").hidden = mode !== "builtin";
-    rowOf("[data-param-key=__voice_role__]").hidden = mode !== "custom_role";
+    if (await updateEditorSettings(editor, settings)) editor.voiceMode = mode;
+    if (editor === _editorState) drawEditorPanel();
 }
 
 async function onEditorVoiceRoleChange(role) {

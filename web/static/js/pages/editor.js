@@ -69,6 +69,7 @@ async function loadEditorRecord(editor, settings) {
         originalLang,
         targetLang: isTranslated ? (project.target_lang ?? project.target_language ?? "--") : originalLang,
         glossary: glossary ?? [],
+        voiceMode: null, // chosen since then; the record knows it only by its voice
     });
     await loadEditorLines(editor);
 }
