@@ -107,6 +107,14 @@ TEST_CASE("One voice speaks all lines")
     CHECK(dub.project.hand_over.take<Shortcoming>()->message_id == "pipeline.tts_synthesis.voice_missing");
     dub.project.set({{"voice_clone_mode", 1}});
 
+    // So are lines that could not be spoken, but not those without a word.
+    dub.write_lines("target.srt", {"Bonjour", "Comment allez vous", "..."});
+    dub.run().value();
+    CHECK_FALSE(dub.project.hand_over.take<Shortcoming>());
+    dub.write_lines("target.srt", {"Bonjour", std::string(20'000, 'a'), "Bien"});
+    dub.run().value();
+    CHECK(dub.project.hand_over.take<Shortcoming>()->message_id == "pipeline.tts_synthesis.lines_missing");
+
     // The lines are what the user made of them.
     dub.write_lines("target.srt", {"Bonjour"});
     dub.project.set({{"enable_multi_speaker", true}});

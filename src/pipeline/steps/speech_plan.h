@@ -22,5 +22,6 @@ struct SpeechPlan {
 
 // The film's own voices speak, then.
 inline constexpr Shortcoming VOICE_MISSING{"pipeline.tts_synthesis.voice_missing"};
+inline constexpr Shortcoming LINES_MISSING{"pipeline.tts_synthesis.lines_missing"};
 
 Result<SpeechPlan> plan_speech(const StepContext& context);

@@ -191,6 +191,8 @@ Result<> run_tts_synthesis_step(const StepContext& context)
     std::optional<SpeakerAnalysis> speakers = find_speakers(context);
     std::vector<DroppedCue> dropped =
         TRY(speakers ? synthesize_speakers(context, plan, *speakers) : synthesize_one_voice(context, plan));
+    if (std::ranges::any_of(dropped, [](const DroppedCue& cue) { return cue.reason != NOTHING_TO_SAY; }))
+        context.tell(LINES_MISSING);
     if (has_several_speakers(context.project) && !speakers)
         return {}; // a makeshift stays as it is
     std::optional<double> length = wav_duration_secs(track_of(context));
