@@ -305,14 +305,13 @@ function paramList(rows, classes = "") {
 }
 
 function paramGroup(title, rows, startsClosed) {
-    const words = t(title);
-    const key = `param_group_${words.replace(/\s+/g, "_").replace(/[^A-Za-z0-9_\u4e00-\u9fff]/g, "")}`;
+    const key = `param_group_${title.replaceAll(" ", "_")}`;
     const stored = localStorage.getItem(key);
     const isClosed = stored === null ? startsClosed && !rows.some((row) => row.isChanged) : stored === "1";
     return html`
         <section class="review-params-group ${isClosed ? "review-params-group--collapsed" : ""}" data-group="${key}">
             <button type="button" class="review-params-group__title" aria-expanded="${!isClosed}">
-                ${words}${icon("chevronDown", 14)}
+                ${t(title)}${icon("chevronDown", 14)}
             </button>
             ${paramList(rows)}
         </section>`;

@@ -50,7 +50,7 @@ function removalPercent({ frame, total }) {
 }
 
 // The source beside the result, where there is one.
-function comparedFiles({ source, result, sourceLabel = t("Source") }) {
+function comparedFiles({ source, result }) {
     const box = (label, path, name) => html`
         <figure class="compared-files__file" data-file="${name}">
             <figcaption class="form-label">${label}</figcaption>
@@ -58,7 +58,7 @@ function comparedFiles({ source, result, sourceLabel = t("Source") }) {
         </figure>`;
     return html`
         <div class="compared-files">
-            ${box(sourceLabel, source, "source")}${result && box(t("Result"), result, "result")}
+            ${box(t("Original"), source, "source")}${result && box(t("Result"), result, "result")}
         </div>`;
 }
 

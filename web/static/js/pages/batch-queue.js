@@ -39,7 +39,7 @@ function renderBatchQueueContent(containerId) {
 }
 
 function tellQueueEnd({ completed, failed }) {
-    const text = `${t("Queue completed")}: ${completed} ${t("Completed")}, ${failed} ${t("Failed")}`;
+    const text = tf("Queue completed: {0} Completed, {1} Failed", [completed, failed]);
     toast(text, failed > 0 ? "warning" : "success", 5000);
     loadBatchQueue();
 }
@@ -217,7 +217,7 @@ function showBatchConfiguration(files) {
         size: "large",
         body: html`
             <form id="batchConfiguration" data-action="enqueue">
-                <p class="form-help">${files.length} ${t("videos selected")}</p>
+                <p class="form-help">${tf("{0} videos selected", [files.length])}</p>
                 ${form.buildFormHTML({ idPrefix: "batch-", projectType: 2 })}
             </form>`,
         footer: html`

@@ -49,7 +49,6 @@ function drawSubtitleRemover(area, project, signal) {
                 ${comparedFiles({
                     source: shown.source_path ?? shown.source_file,
                     result: hasResult && shown.output_path,
-                    sourceLabel: t("Original"),
                 })}
                 <section class="card">
                     <h3 class="card__title">${t("Detection Settings")}</h3>
@@ -135,7 +134,7 @@ async function renderToolSubtitleEditor([projectId] = []) {
                 <h2 class="list-detail__name truncate">${fileNameOf(source)}</h2>
                 <span class="tag">${t(isRunning ? "Processing..." : state)}</span>
             </div>
-            ${comparedFiles({ source, result: project.output_path, sourceLabel: t("Original") })}
+            ${comparedFiles({ source, result: project.output_path })}
             ${thresholdField({ label: t("Detection Threshold"), least: 0.1, value: threshold })}
             <div class="form-row">
                 <button type="button" class="btn btn-primary" data-action="start" ${isRunning ? "hidden" : ""}>

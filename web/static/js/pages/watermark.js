@@ -78,7 +78,7 @@ class WatermarkEditor {
                     </span>
                     <button type="button" class="btn btn-primary" data-action="remove" disabled>${t("Remove Watermark")}</button>
                 </div>
-                <div class="removal-editor__view" data-part="view" tabindex="0" aria-label="${t("Source")}">
+                <div class="removal-editor__view" data-part="view" tabindex="0" aria-label="${t("Original")}">
                     <div class="removal-editor__stage" data-part="stage">
                         <img data-part="picture" crossorigin="anonymous" alt="" draggable="false">
                         <div class="removal-editor__marks" data-part="marks"><canvas data-part="strokes"></canvas><div data-part="fills"></div></div>
