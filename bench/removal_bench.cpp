@@ -1,12 +1,15 @@
-// A film without its subtitles against the text detector alone on the frames that it searches, and the memory
-// that a short and a long film take.
+// A film without its subtitles against the text detector alone on the frames that it searches, and against
+// what nobody can do without: the detector beside one ffmpeg that decodes and encodes the film. Then the
+// memory that a short and a long film take.
 #include <algorithm>
 #include <chrono>
 #include <functional>
+#include <thread>
 
 #include "base/files.h"
 #include "base/process.h"
 #include "measure.h"
+#include "media/ffmpeg.h"
 #include "removal/film_removal.h"
 
 using namespace std::chrono_literals;
@@ -53,12 +56,35 @@ void remove_subtitles(const fs::path& film, const SubtitleRemover& remover)
         .value();
 }
 
-void detect_alone(const SubtitleRemover& remover, int searches)
+std::vector<cv::Mat> searched_frames(const fs::path& film)
 {
-    cv::Mat frame(720, 1280, CV_8UC3);
-    cv::randu(frame, 0, 255);
-    for (int search = 0; search < searches; search++)
+    std::vector<cv::Mat> frames;
+    const VideoStream video = *probe_media(film).value().video;
+    int number = 0;
+    process_video_frames(
+        film, fs::path(film).replace_extension("copy.mp4"), video.width, video.height, video.fps, {},
+        [&](std::span<std::uint8_t> bgr) -> Result<> {
+            if (number++ % 3 == 0)
+                frames.push_back(cv::Mat(video.height, video.width, CV_8UC3, bgr.data()).clone());
+            return {};
+        },
+        {})
+        .value();
+    return frames;
+}
+
+void detect(const SubtitleRemover& remover, const std::vector<cv::Mat>& frames)
+{
+    for (const cv::Mat& frame : frames)
         (void)remover.detector->find(frame, 0.2f).value();
+}
+
+void transcode(const fs::path& film)
+{
+    std::vector<std::string> arguments{"ffmpeg", "-v", "error", "-y", "-i", film, "-vf", "format=bgr24"};
+    arguments.insert(arguments.end(), x264_encode_args().begin(), x264_encode_args().end());
+    arguments.push_back(fs::path(film).replace_extension("copy.mp4"));
+    run_process({.arguments = arguments}).value();
 }
 
 }
@@ -67,17 +93,24 @@ int main()
 {
     Films films;
     const SubtitleRemover remover = films.remover();
-    constexpr int SECONDS = 6, FRAMES = SECONDS * FPS, SEARCHES = (FRAMES + 2) / 3;
+    constexpr int SECONDS = 6, FRAMES = SECONDS * FPS;
     const fs::path film = films.make(SECONDS);
-    double ours = 1e9, reference = 1e9;
+    std::vector<cv::Mat> searched = searched_frames(film);
+    double ours = 1e9, detector = 1e9, bare = 1e9;
     for (int turn = 0; turn < 5; turn++) {
         ours = std::min(ours, seconds_for([&] { remove_subtitles(film, remover); }));
-        reference = std::min(reference, seconds_for([&] { detect_alone(remover, SEARCHES); }));
+        detector = std::min(detector, seconds_for([&] { detect(remover, searched); }));
+        bare = std::min(bare, seconds_for([&] {
+                            std::jthread beside(transcode, film);
+                            detect(remover, searched);
+                        }));
     }
     fmt::print(
-        "{} frames: {:.1f} a second; the detector alone on every third {:.1f}: {:.2f} times the time\n",
-        FRAMES, FRAMES / ours, FRAMES / reference, ours / reference);
+        "{} frames: {:.1f} a second; {:.2f} times the detector alone, {:.2f} times the detector beside "
+        "a bare ffmpeg\n",
+        FRAMES, FRAMES / ours, ours / detector, ours / bare);
 
+    searched.clear();
     for (int seconds : {10, 60}) {
         const fs::path longer = films.make(seconds);
         fmt::print("{} s of film: at most {:.0f} MB\n", seconds,

@@ -1,12 +1,17 @@
 #include "media/frames.h"
 
+#include <atomic>
 #include <cmath>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
 #include <thread>
 
 #include <fcntl.h>
 
 #include "base/error_text.h"
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/system.h"
@@ -193,34 +198,146 @@ private:
     std::jthread m_reader;
 };
 
-// Frame by frame from one ffmpeg through the routine to the other; gives how many.
-Result<std::uint64_t> move_frames(FrameChild& decoder, FrameChild& encoder, const FramePlan& plan,
-                                  std::stop_token stop, const FrameRoutine& routine,
-                                  const FrameProgress& progress)
+using Frame = std::vector<std::uint8_t>;
+
+// Frames on their way from one thread to another.
+class FrameQueue
 {
-    std::vector<std::uint8_t> frame(plan.frame_bytes());
-    char* const bytes = reinterpret_cast<char*>(frame.data());
-    const auto estimated = saturate<std::uint64_t>(std::round(plan.info.duration.value_or(0) * plan.fps));
-    for (std::uint64_t written = 0;;) {
-        std::size_t got = read_full(decoder.process().output(), bytes, frame.size());
+public:
+    void push(Frame frame)
+    {
+        std::lock_guard lock(m_lock);
+        m_frames.push_back(std::move(frame));
+        m_changed.notify_one();
+    }
+    void end() // no more will come
+    {
+        std::lock_guard lock(m_lock);
+        m_ended = true;
+        m_changed.notify_one();
+    }
+    // Waits for the next one. Nothing after the last, and once `stop` is requested.
+    std::optional<Frame> pop(const std::stop_token& stop)
+    {
+        std::unique_lock lock(m_lock);
+        m_changed.wait(lock, stop, [&] { return m_ended || !m_frames.empty(); });
+        if (stop.stop_requested() || m_frames.empty())
+            return std::nullopt;
+        Frame frame = std::move(m_frames.front());
+        m_frames.pop_front();
+        return frame;
+    }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable_any m_changed;
+    std::deque<Frame> m_frames; // guarded by m_lock
+    bool m_ended = false;       // guarded by m_lock
+};
+
+// Takes a film from one ffmpeg through the routine to the other. All three work at once: one thread reads
+// frames, the caller's changes them, one writes them. The same few frames go round, so that a long film takes
+// no more memory than a short one.
+class FrameRelay
+{
+public:
+    FrameRelay(const FramePlan& plan, FrameChild& decoder, FrameChild& encoder)
+        : m_decoder(decoder), m_encoder(encoder), m_kill(m_halt.get_token(), [this] {
+              m_decoder.process().kill();
+              m_encoder.process().kill();
+          })
+    {
+        // While a model looks at one frame, the children work on those around it.
+        constexpr int UNDER_WAY = 8;
+        for (int i = 0; i < UNDER_WAY; i++)
+            m_unused.push(Frame(plan.frame_bytes()));
+        m_reader = std::jthread([this] {
+            note(read_frames());
+            m_decoded.end();
+        });
+        m_writer = std::jthread([this] { note(write_frames()); });
+    }
+    ~FrameRelay() { m_halt.request_stop(); } // the threads end by it, also when the routine throws
+
+    Result<> run(const std::stop_token& stop, const FrameRoutine& routine,
+                 const std::function<void(std::uint64_t written)>& progress)
+    {
+        std::stop_callback halt_on_cancel(stop, [this] { m_halt.request_stop(); });
+        std::uint64_t told = 0;
+        auto tell = [&] {
+            while (told < m_written)
+                progress(++told);
+        };
+        while (std::optional<Frame> frame = m_decoded.pop(m_halt.get_token())) {
+            Result<> changed = routine(*frame);
+            if (changed)
+                m_changed.push(*std::move(frame));
+            note(std::move(changed));
+            tell();
+        }
+        m_changed.end();
+        m_reader.join();
+        m_writer.join();
         if (stop.stop_requested())
             return failure(ErrorKind::Cancelled, "user cancelled");
-        if (got == 0)
-            return written;
-        if (got < frame.size()) {
-            TRY(decoder.finish("Decoding"));
-            return failure("Decoding the video ended inside frame {}", written);
-        }
-        TRY(routine(frame));
-        if (!write_all(encoder.process().input(), {bytes, frame.size()})) {
-            TRY(encoder.finish("Encoding"));
-            return failure("Encoding the video ended at frame {}", written);
-        }
-        written++;
-        if (progress)
-            progress(written, std::max(estimated, written));
+        TRY(m_result.copy());
+        tell();
+        return {};
     }
-}
+
+private:
+    // The first failure counts and ends the others' work; what they say then only follows from it.
+    void note(Result<> result)
+    {
+        if (result)
+            return;
+        m_result.with([&](Result<>& first) {
+            if (first)
+                first = std::move(result);
+        });
+        m_halt.request_stop();
+    }
+
+    Result<> read_frames()
+    {
+        for (std::uint64_t number = 0;; number++) {
+            std::optional<Frame> frame = m_unused.pop(m_halt.get_token());
+            if (!frame)
+                return {};
+            std::size_t got = read_full(m_decoder.process().output(), reinterpret_cast<char*>(frame->data()),
+                                        frame->size());
+            if (got < frame->size()) {
+                TRY(m_decoder.finish("Decoding"));
+                if (got > 0)
+                    return failure("Decoding the video ended inside frame {}", number);
+                return number > 0 ? Result<>() : failure("The video holds no frames");
+            }
+            m_decoded.push(*std::move(frame));
+        }
+    }
+
+    Result<> write_frames()
+    {
+        while (std::optional<Frame> frame = m_changed.pop(m_halt.get_token())) {
+            if (!write_all(m_encoder.process().input(),
+                           {reinterpret_cast<const char*>(frame->data()), frame->size()})) {
+                TRY(m_encoder.finish("Encoding"));
+                return failure("Encoding the video ended at frame {}", m_written.load());
+            }
+            m_written++;
+            m_unused.push(*std::move(frame));
+        }
+        return m_encoder.finish("Encoding");
+    }
+
+    FrameChild &m_decoder, &m_encoder;
+    FrameQueue m_unused, m_decoded, m_changed;
+    std::atomic<std::uint64_t> m_written = 0;
+    Guarded<Result<>> m_result;
+    std::stop_source m_halt; // cancelled, or somebody failed
+    std::stop_callback<std::function<void()>> m_kill;
+    std::jthread m_reader, m_writer; // last: they use all of the above
+};
 
 // The new picture without sound.
 Result<> write_changed_video(const FramePlan& plan, const fs::path& video, std::stop_token stop,
@@ -229,16 +346,11 @@ Result<> write_changed_video(const FramePlan& plan, const fs::path& video, std::
     auto decoder = TRY(FrameChild::start(decoder_arguments(plan), ChildStream::Null, ChildStream::Pipe));
     auto encoder =
         TRY(FrameChild::start(encoder_arguments(plan, video), ChildStream::Pipe, ChildStream::Null));
-    // Declared last, so that it cannot outlive the children.
-    std::stop_callback kill_on_cancel(stop, [&] {
-        decoder->process().kill();
-        encoder->process().kill();
+    const auto estimated = saturate<std::uint64_t>(std::round(plan.info.duration.value_or(0) * plan.fps));
+    return FrameRelay(plan, *decoder, *encoder).run(stop, routine, [&](std::uint64_t written) {
+        if (progress)
+            progress(written, std::max(estimated, written));
     });
-    std::uint64_t written = TRY(move_frames(*decoder, *encoder, plan, stop, routine, progress));
-    TRY(decoder->finish("Decoding"));
-    if (written == 0)
-        return failure("The video holds no frames");
-    return encoder->finish("Encoding");
 }
 
 Result<> add_sound(const FramePlan& plan, const fs::path& picture, const fs::path& output,

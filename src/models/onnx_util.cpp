@@ -142,13 +142,16 @@ Result<> attempt(const char* prefix, Step step)
     }
 }
 
-Result<Ort::SessionOptions> session_options(int threads)
+Result<Ort::SessionOptions> session_options(int threads, Waiting waiting)
 {
     onnx_runtime(); // chooses the copy that makes the options
     Ort::SessionOptions options{nullptr};
     TRY(attempt("Failed to create session builder: ", [&] { options = Ort::SessionOptions(); }));
     TRY(attempt("Failed to set intra threads: ", [&] { options.SetIntraOpNumThreads(threads); }));
     TRY(attempt("Failed to set inter threads: ", [&] { options.SetInterOpNumThreads(2); }));
+    if (waiting == Waiting::Sleep)
+        TRY(attempt("Failed to let threads sleep: ",
+                    [&] { options.AddConfigEntry("session.intra_op.allow_spinning", "0"); }));
     return options;
 }
 
@@ -188,10 +191,11 @@ std::optional<std::string> why_not_cuda(const std::optional<std::filesystem::pat
 
 Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesystem::path& model, int threads,
                                                              std::string_view label, Arena arena,
-                                                             std::stop_token stop, GraphOptimization level)
+                                                             std::stop_token stop, GraphOptimization level,
+                                                             Waiting waiting)
 {
     log_info(LOG, "[{} CPU] Loading {} (CPU only, arena={})", label, file_name(model), arena == Arena::On);
-    Ort::SessionOptions options = TRY(session_options(threads));
+    Ort::SessionOptions options = TRY(session_options(threads, waiting));
     TRY(attempt("Failed to configure CPU EP: ",
                 [&] { arena == Arena::On ? options.EnableCpuMemArena() : options.DisableCpuMemArena(); }));
     if (level == GraphOptimization::None)
@@ -204,10 +208,13 @@ Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesyst
 }
 
 Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesystem::path& model, int threads,
-                                                              std::string_view label, std::stop_token stop)
+                                                              std::string_view label, std::stop_token stop,
+                                                              Arena arena, Waiting waiting)
 {
     const std::string name = file_name(model);
-    auto use_cpu = [&] { return create_cpu_session(model, threads, label, Arena::Off, stop); };
+    auto use_cpu = [&] {
+        return create_cpu_session(model, threads, label, arena, stop, GraphOptimization::All, waiting);
+    };
     std::optional<std::filesystem::path> libraries = cuda_lib_dir();
     if (std::optional<std::string> reason = why_not_cuda(libraries, name)) {
         log_info(LOG, "[{} CUDA] {}", label, *reason);
@@ -215,7 +222,7 @@ Result<std::unique_ptr<InferenceSession>> create_cuda_session(const std::filesys
     }
     preload_cuda_libraries(libraries);
 
-    Ort::SessionOptions options = TRY(session_options(threads));
+    Ort::SessionOptions options = TRY(session_options(threads, waiting));
     Result<> enabled = use_cuda(options);
     auto session = load_model(model, options, stop);
     if (!enabled) {
@@ -242,7 +249,7 @@ Result<> check_cuda()
     if (auto missing = missing_cuda_libraries(libraries); !missing.empty())
         return failure("{} is missing", missing.front());
     preload_cuda_libraries(libraries);
-    Ort::SessionOptions options = TRY(session_options(1));
+    Ort::SessionOptions options = TRY(session_options(1, Waiting::Spin));
     return use_cuda(options);
 }
 

@@ -113,9 +113,10 @@ std::vector<float> mask_values(const cv::Mat& mask, cv::Size size)
 
 }
 
-Result<std::shared_ptr<Inpainter>> Inpainter::load(const std::filesystem::path& model)
+Result<std::shared_ptr<Inpainter>> Inpainter::load(const std::filesystem::path& model, std::stop_token stop)
 {
-    auto session = TRY(create_cuda_session(model, THREADS, "Inpainter"));
+    auto session =
+        TRY(create_cuda_session(model, THREADS, "Inpainter", std::move(stop), Arena::Off, Waiting::Sleep));
     const auto& inputs = session->inputs();
     auto takes = [&](std::size_t input, std::int64_t channels) {
         const Shape& shape = inputs[input].shape;

@@ -23,7 +23,8 @@ class Inpainter
 {
 public:
     // A file that is no such model fails with ErrorKind::UnusableModel.
-    static Result<std::shared_ptr<Inpainter>> load(const std::filesystem::path& model);
+    static Result<std::shared_ptr<Inpainter>> load(const std::filesystem::path& model,
+                                                   std::stop_token stop = {});
     Inpainter(std::unique_ptr<InferenceSession> session, std::size_t picture_input, cv::Size size)
         : m_session(std::move(session)), m_picture_input(picture_input), m_size(size)
     {}

@@ -37,7 +37,7 @@ public:
         if (auto kept = m_kept.copy())
             return kept;
         auto loaded = TRY(with_removal_models(
-            name, stop, [&](const fs::path& folder) { return Model::load(folder / m_file); }));
+            name, stop, [&](const fs::path& folder) { return Model::load(folder / m_file, stop); }));
         m_kept.set(loaded);
         return loaded;
     }
@@ -67,8 +67,8 @@ Cache<Inpainter>& inpainters()
 
 Result<SubtitleRemover> load_removal_models(std::string_view name, std::stop_token stop)
 {
-    return with_removal_models(name, stop, [](const fs::path& folder) {
-        return load_subtitle_remover(folder / DETECTOR, folder / INPAINTER);
+    return with_removal_models(name, stop, [&](const fs::path& folder) {
+        return load_subtitle_remover(folder / DETECTOR, folder / INPAINTER, stop);
     });
 }
 

@@ -44,15 +44,15 @@ cv::Mat soften(const cv::Mat& mask)
 }
 
 Result<SubtitleRemover> load_subtitle_remover(const std::filesystem::path& detector,
-                                              const std::filesystem::path& inpainter)
+                                              const std::filesystem::path& inpainter, std::stop_token stop)
 {
     if (!path_exists(detector))
         return coded_failure("ERR_FILE_NOT_FOUND", "Detection model not found: {}", detector.string());
     if (!path_exists(inpainter))
         return coded_failure("ERR_FILE_NOT_FOUND", "Inpainting model not found: {}", inpainter.string());
     SubtitleRemover remover;
-    remover.detector = TRY(TextDetector::load(detector));
-    remover.inpainter = TRY(Inpainter::load(inpainter));
+    remover.detector = TRY(TextDetector::load(detector, stop));
+    remover.inpainter = TRY(Inpainter::load(inpainter, stop));
     return remover;
 }
 

@@ -15,7 +15,8 @@ struct SubtitleRemover {
     std::shared_ptr<Inpainter> inpainter;
 };
 Result<SubtitleRemover> load_subtitle_remover(const std::filesystem::path& detector,
-                                              const std::filesystem::path& inpainter);
+                                              const std::filesystem::path& inpainter,
+                                              std::stop_token stop = {});
 
 struct RemovedText {
     std::size_t boxes = 0; // 0: the picture is unchanged

@@ -106,9 +106,11 @@ std::vector<TextBox> boxes_in(const cv::Mat& probability, float threshold, cv::S
 
 }
 
-Result<std::shared_ptr<TextDetector>> TextDetector::load(const std::filesystem::path& model)
+Result<std::shared_ptr<TextDetector>> TextDetector::load(const std::filesystem::path& model,
+                                                         std::stop_token stop)
 {
-    auto session = TRY(create_cuda_session(model, THREADS, "TextDetector"));
+    auto session =
+        TRY(create_cuda_session(model, THREADS, "TextDetector", std::move(stop), Arena::On, Waiting::Sleep));
     const auto& inputs = session->inputs();
     if (inputs.size() != 1 || inputs[0].shape.size() != 4 || session->outputs().empty())
         return failure(ErrorKind::UnusableModel, "{} finds no text in pictures", model.string());

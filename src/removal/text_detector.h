@@ -20,7 +20,8 @@ class TextDetector
 {
 public:
     // A file that is no such model fails with ErrorKind::UnusableModel.
-    static Result<std::shared_ptr<TextDetector>> load(const std::filesystem::path& model);
+    static Result<std::shared_ptr<TextDetector>> load(const std::filesystem::path& model,
+                                                      std::stop_token stop = {});
     explicit TextDetector(std::unique_ptr<InferenceSession> session) : m_session(std::move(session)) {}
 
     // In a picture of three colours, blue first. A pixel counts as text above `threshold` (0 to 1). Any

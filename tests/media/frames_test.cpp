@@ -128,7 +128,12 @@ TEST_CASE("The routine's changes arrive, its failure ends the run")
     // An earlier result survives a failed run.
     const std::string earlier = read_file(folder / "out.mp4").value();
     CHECK(run_frames(film, folder / "out.mp4", expect_white).error() == "not white");
+    auto broken = [](auto) -> Result<> { throw std::runtime_error("broken"); };
+    CHECK_THROWS_WITH(run_frames(film, folder / "out.mp4", broken), "broken");
     CHECK(read_file(folder / "out.mp4").value() == earlier);
+    // Whoever fails first is named.
+    CHECK(
+        run_frames(film, folder / "gone/out.mp4", paint_white).error().contains("Encoding the video failed"));
     CHECK(std::distance(fs::directory_iterator(folder.path()), {}) == 3);
 }
 
