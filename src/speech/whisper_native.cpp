@@ -178,7 +178,11 @@ Result<Recognition> recognize(const fs::path& model, const std::string& language
         return failure("Whisper inference failed: {}", error_of(code));
 
     Recognition recognition;
+    const std::int64_t sound_end = static_cast<std::int64_t>(samples.size()) * 100 / SAMPLE_RATE;
     for (int i = 0; i < whisper_full_n_segments_from_state(state.get()); i++) {
+        // The model always hears 30 seconds, and words in the silence behind a shorter sound.
+        if (whisper_full_get_segment_t0_from_state(state.get(), i) >= sound_end)
+            continue;
         std::string text = segment_text(state.get(), i);
         std::string lower = to_lower(text);
         if (!text.empty() && lower != "[blank_audio]" && lower != "[blank audio]")
@@ -232,6 +236,10 @@ Result<std::string> transcribe_with_whisper(const WhisperRequest& request, const
         return failure(ErrorKind::Cancelled, "{}", CANCELLED);
     if (!samples)
         return std::unexpected(samples.error());
+    // Reading completes the last block with silence.
+    auto last = std::ranges::find_if(samples->rbegin(), samples->rend(), [](float each) { return each != 0; });
+    if (last != samples->rend())
+        samples->erase(last.base(), samples->end());
     double duration = static_cast<double>(samples->size()) / SAMPLE_RATE;
     log_info(LOG, "[Whisper Native] Audio loaded: {} samples ({:.1f}s at 16kHz)", samples->size(), duration);
 

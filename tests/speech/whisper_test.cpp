@@ -123,6 +123,12 @@ TEST_CASE("Sound becomes subtitles")
             CHECK(transcribe_with_whisper(request, progress, {}).value() == heard);
         }
     }
+    SUBCASE("Nobody speaks behind the end")
+    {
+        ffmpeg({"-y", "-f", "lavfi", "-i", "sine=d=30", "-ar", "44100", request.input});
+        REQUIRE(transcribe_with_whisper(request, progress, {}));
+        CHECK(read_json_file(folder / "asr_raw.json").value()["segments"].size() == 1);
+    }
     SUBCASE("Cancelling while it works")
     {
         std::stop_source stop;
