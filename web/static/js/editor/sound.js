@@ -163,7 +163,9 @@ async function showEditorVideos() {
 }
 
 function toggleVideoCollapse(button) {
-    const isClosed = document.getElementById("editorVideos").classList.toggle("collapsed");
+    const films = document.getElementById("editorVideos");
+    const isClosed = films.classList.toggle("collapsed");
+    films.inert = isClosed;
     button.setAttribute("aria-expanded", !isClosed);
 }
 
