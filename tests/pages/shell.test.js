@@ -21,9 +21,12 @@ test("A model's download is announced once", async () => {
     for (let count = 0; count < 10; count++) report("progress");
     assert.equal(toasts(), 1);
     assert.match(page.text(".toast__text"), /2\.0 KB/);
+    page.document.querySelector(".toast").remove();
+    report("progress");
+    assert.equal(toasts(), 0);
     report("done");
     report("progress");
-    assert.equal(toasts(), 2);
+    assert.equal(toasts(), 1);
 });
 
 test("Signing out waits for the native side and tells of a failure", async () => {

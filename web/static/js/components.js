@@ -282,6 +282,8 @@ function showToast(content, type, duration) {
     };
     const timer = setTimeout(close, duration);
     element.querySelector(".toast-close").addEventListener("click", close);
+    // What is said again takes the place of the first.
+    [...container.children].find((each) => each.innerHTML === element.innerHTML)?.remove();
     container.append(element);
     return { element, close };
 }
