@@ -103,3 +103,34 @@ test("A run that the program's end broke off is offered at the next start", asyn
     await second.settle(100);
     assert.equal(second.opened, "p1");
 });
+
+test("An error is collected once, also where the web view has no room left", async () => {
+    const page = await openPages({ storage: { error_logs: '[{"message":"earlier"}]' } });
+    const collect = (message) => page.run("window.autoErrorCollector").handleError({ message });
+    const kept = () => page.run("window.errorRecovery.getErrorLogs().map(({ message }) => message).join()");
+    page.run("window.errorRecovery").showError(new Error("shown"));
+    await collect("uncaught");
+    assert.equal(kept(), "shown,earlier,uncaught");
+    page.window.Storage.prototype.setItem = () => {
+        throw new Error("The quota has been exceeded");
+    };
+    await collect("one too many");
+    assert.equal(kept(), "shown,earlier,uncaught");
+});
+
+test("Feedback that is cancelled while its files are on their way is not submitted", async () => {
+    let arrive;
+    const uploaded = new Promise((resolve) => (arrive = resolve));
+    const log = { filename: `lumastra.log.${new Date().toISOString().slice(0, 10)}`, size: 1 };
+    const page = await openPages({
+        answers: { list_feedback_logs: () => ({ logs: [log] }), upload_feedback_log: () => uploaded },
+    });
+    page.run("openFeedbackDialog")();
+    await page.settle();
+    page.document.getElementById("feedbackForm").dispatchEvent(new page.window.Event("submit", { bubbles: true, cancelable: true }));
+    page.click("[data-modal-close]");
+    arrive({ filename: "copy.log", file_size: 1 });
+    await page.settle();
+    assert.equal(lastCall(page, "submit_feedback"), undefined);
+    assert.equal(page.document.querySelector(".toast-error"), null);
+});

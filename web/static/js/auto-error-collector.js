@@ -5,18 +5,17 @@ const KEPT_ACTIONS = 20;
 const REPORT_INTERVAL_MS = 5000;
 const CONSENT_DELAY_MS = 30000;
 
-function storedList(key) {
+// Without room for them they are not kept: a failure here would be one more error to collect.
+function storeErrorLogs(errors) {
     try {
-        const list = JSON.parse(localStorage.getItem(key));
-        return Array.isArray(list) ? list : [];
-    } catch {
-        return [];
+        localStorage.setItem("error_logs", JSON.stringify(errors));
+    } catch (error) {
+        console.warn("[AutoErrorCollector] Not kept:", error.message);
     }
 }
 
 class AutoErrorCollector {
     constructor() {
-        this._errors = storedList("error_logs");
         this._suppressed = new Set(storedList("suppressed_errors"));
         this._actions = [];
         this._hasConsent = false;
@@ -45,9 +44,8 @@ class AutoErrorCollector {
         const fingerprint = errorFingerprint(info);
         if (this._suppressed.has(fingerprint)) return;
         const stack = info.error?.stack ?? "";
-        this._errors = [...this._errors, { ...info, error: undefined, stack, fingerprint, actions: [...this._actions] }];
-        this._errors = this._errors.slice(-KEPT_ERRORS);
-        localStorage.setItem("error_logs", JSON.stringify(this._errors));
+        const entry = { ...info, error: undefined, stack, fingerprint, actions: this._actions };
+        storeErrorLogs([...storedList("error_logs"), entry].slice(-KEPT_ERRORS));
         console.warn("[AutoErrorCollector] Unhandled error:", info.message, stack.slice(0, 500));
         if (!this._hasConsent) return;
         await this._send(info, "", this._actions).catch((error) => {

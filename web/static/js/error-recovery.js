@@ -38,7 +38,7 @@ class ErrorRecovery {
             stack: error?.stack ?? "",
             userAgent: navigator.userAgent,
         };
-        localStorage.setItem("error_logs", JSON.stringify([entry, ...storedList("error_logs")].slice(0, 50)));
+        storeErrorLogs([entry, ...storedList("error_logs")].slice(0, KEPT_ERRORS));
     }
 
     getErrorLogs() {

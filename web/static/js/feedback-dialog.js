@@ -231,10 +231,12 @@ class FeedbackDialog {
     // --- Sending ---
 
     async _submit() {
-        const endWork = startWork(this._dialog.footer.querySelector("[type=submit]"), "Submitting...");
+        const dialog = this._dialog;
+        const endWork = startWork(dialog.footer.querySelector("[type=submit]"), "Submitting...");
         try {
             await Promise.all(this._uploads);
             const attachmentIds = await this._uploadAttachments();
+            if (dialog !== this._dialog) return; // cancelled meanwhile
             const answer = await api.post("/system/feedback", this._record(attachmentIds));
             if (answer?.status !== "success") throw new Error(answer?.message || t("Submit failed"));
             toast(t("Thank you for your feedback! We will process it as soon as possible."));

@@ -41,8 +41,8 @@ async function openProjectDir(path) {
 async function retryProject(id) {
     const failed = (message, error) => showError(message, "pipeline", { level: "modal", error });
     try {
-        const project = await api.get(`/projects/${id}`);
-        const answer = await api.post("/pipeline/retry", { project_id: id, step_key: stepToRetry(project) });
+        const step = stepToRetry(await loadProject(id));
+        const answer = await api.post("/pipeline/retry", { project_id: id, step_key: step });
         if (!answer?.success) {
             failed(answer?.error || t("Failed to retry project"));
             return;

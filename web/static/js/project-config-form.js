@@ -397,7 +397,7 @@ const ProjectConfigForm = {
     async _loadFonts() {
         const installed = await loadSystemFonts();
         for (const id of ["subtitleFontFamily", "subtitleSourceFontFamily"]) {
-            const names = [...new Set([...recentFonts(), ...installed])];
+            const names = [...new Set([...storedList("recentFonts"), ...installed])];
             this.field(id)?.append(...names.map((name) => new Option(name, name)));
         }
     },
@@ -577,16 +577,8 @@ const ProjectConfigForm = {
     cleanup: () => stopAllPreviews(),
 };
 
-function recentFonts() {
-    try {
-        return JSON.parse(localStorage.getItem("recentFonts")) ?? [];
-    } catch {
-        return [];
-    }
-}
-
 function rememberFont(name) {
     if (!name) return;
-    const fonts = [name, ...recentFonts().filter((each) => each !== name)].slice(0, RECENT_FONTS);
+    const fonts = [name, ...storedList("recentFonts").filter((each) => each !== name)].slice(0, RECENT_FONTS);
     localStorage.setItem("recentFonts", JSON.stringify(fonts));
 }

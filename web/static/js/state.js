@@ -24,10 +24,19 @@ function subscribe(listener) {
     };
 }
 
+// A list that the web view keeps under this key; an empty one when there is none or something else.
+function storedList(key) {
+    try {
+        const list = JSON.parse(localStorage.getItem(key));
+        return Array.isArray(list) ? list : [];
+    } catch {
+        return [];
+    }
+}
+
 const THEME_CHOICES = { default: "Follow System", light: "Light", dark: "Dark" };
 const ACCENT_CHOICES = { blue: "Blue", purple: "Purple", green: "Green", pink: "Pink", orange: "Orange" };
 
-const FONT_PRESETS = ["system", "rounded", "serif", "mono"];
 const FONT_FAMILY_PREFIX = "font:";
 const CUSTOM_FONT_PREFIX = "custom:";
 const FONT_CHOICES = [
@@ -82,7 +91,7 @@ function applyFontValue(value) {
         if (family) root.style.setProperty(property, `"${family}", ${FONT_FALLBACK_CHAIN}`);
         else root.style.removeProperty(property);
     }
-    if (!family && FONT_PRESETS.includes(value) && value !== "system") root.dataset.font = value;
+    if (fontChoiceByKey(value) && value !== "system") root.dataset.font = value;
 }
 
 function setFont(font) {

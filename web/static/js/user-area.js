@@ -62,6 +62,8 @@ async function initUserAvatar(avatarData) {
     setState("avatar", avatar);
 }
 
+let avatarProbe = null; // an earlier one that loads late no longer counts
+
 // The first letter of the name until a picture has really loaded.
 function drawAvatar() {
     const avatar = document.getElementById("userAvatar");
@@ -75,13 +77,14 @@ function drawAvatar() {
         avatar.classList.toggle("user-avatar--picture", isThere);
         letter.hidden = isThere;
     };
+    avatarProbe = address ? new Image() : null;
     if (!address) {
         showPicture(false);
         return;
     }
-    const probe = new Image();
-    probe.onload = () => showPicture(true);
-    probe.onerror = () => showPicture(false);
+    const probe = avatarProbe;
+    probe.onload = () => probe === avatarProbe && showPicture(true);
+    probe.onerror = () => probe === avatarProbe && showPicture(false);
     probe.src = address;
 }
 
