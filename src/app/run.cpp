@@ -1,6 +1,7 @@
 #include "app/run.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 
 #include <unistd.h>
@@ -99,6 +100,7 @@ void show_running_window(WindowShell& shell, const std::vector<std::string>& arg
 
 int run(const std::vector<std::string>& arguments)
 {
+    std::signal(SIGPIPE, SIG_IGN); // whoever reads our pipes may go first; writing then fails
     // Asked now: an update puts another file in its place.
     std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
     init_crash_client();
