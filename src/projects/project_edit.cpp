@@ -110,25 +110,24 @@ Result<int> apply_edit_srt(const std::string& id)
     EditedProject project = TRY(open_edited_project(id));
     const fs::path& folder = project.folder;
     const fs::path edited = folder / "srt/target_edit.srt";
+    auto failed = [](const ErrorText& reason) {
+        log_error(LOG, "[Editor] Failed to apply subtitles: {}", reason);
+        return coded_failure("ERR_PROJECT_NOT_FOUND", "Failed to apply subtitles");
+    };
     FileChanges changes;
     for (const fs::path& file : files_edited_in_place(folder))
         if (path_exists(pre_edit_path(file)))
             changes[pre_edit_path(file).lexically_relative(folder)] = std::nullopt;
-    Result<> changed;
     if (path_exists(edited)) {
         Result<std::string> text = read_file(edited);
         if (!text)
-            changed = std::unexpected(text.error());
-        changes["srt/target.srt"] = text.value_or("");
+            return failed(text.error());
+        changes["srt/target.srt"] = *std::move(text);
         changes["srt/target_edit.srt"] = std::nullopt;
     }
     int clips = remove_cached_clips(folder, id, "apply_srt");
-    if (changed)
-        changed = change_files(folder, changes);
-    if (!changed) {
-        log_error(LOG, "[Editor] Failed to apply subtitles: {}", changed.error());
-        return coded_failure("ERR_PROJECT_NOT_FOUND", "Failed to apply subtitles");
-    }
+    if (Result<> changed = change_files(folder, changes); !changed)
+        return failed(changed.error());
     if (!changes.empty())
         log_info(LOG, "[Editor] Applied subtitles for project {} ({} files)", id, changes.size());
     return clips;

@@ -81,8 +81,8 @@ Result<> extract_small_picture(const fs::path& source, const fs::path& picture, 
         Result<> taken = extract_frame(source, seconds, candidate.path(), SMALL_WIDTH, stop);
         if (seconds == 0)
             first = taken;
-        off_t size = taken ? look_at(candidate.path()).identity.size : 0;
-        if (size > most && taken) {
+        off_t size = taken ? identity_of(candidate.path()).value_or(FileIdentity{}).size : -1;
+        if (size > most) {
             TRY(rename_into_place(candidate.path(), picture));
             most = size;
         }
