@@ -197,11 +197,6 @@ Result<double> probe_duration_secs(const fs::path& file)
     return std::floor(TRY(probe_media_duration(file)));
 }
 
-Result<std::int64_t> probe_duration_from_stderr(const fs::path& file)
-{
-    return static_cast<std::int64_t>(TRY(probe_media_duration(file)));
-}
-
 namespace {
 
 // How many seconds from `start` on can really be read, without decoding them.

@@ -36,9 +36,8 @@ struct VideoSize {
 };
 Result<VideoSize> probe_video_resolution(const std::filesystem::path& file); // upright
 Result<double> probe_video_fps(const std::filesystem::path& file);
-Result<double> probe_media_duration(const std::filesystem::path& file);             // seconds with fraction
-Result<double> probe_duration_secs(const std::filesystem::path& file);              // whole seconds
-Result<std::int64_t> probe_duration_from_stderr(const std::filesystem::path& file); // the same, as an integer
+Result<double> probe_media_duration(const std::filesystem::path& file); // seconds with fraction
+Result<double> probe_duration_secs(const std::filesystem::path& file);  // whole seconds
 
 // Refuses a file that stops long before its declared end, such as an interrupted download. What cannot be
 // decided passes.

@@ -1,6 +1,7 @@
 #include "subtitles/burn.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/error_text.h"
 #include "base/files.h"
@@ -57,7 +58,8 @@ Result<> burn_subtitles_task(const fs::path& video, const fs::path& subtitles, c
         return coded_failure("ERR_FILE_NOT_FOUND", "Input video not found: {}", video.string());
     if (!path_exists(subtitles))
         return coded_failure("ERR_FILE_NOT_FOUND", "Subtitle file not found: {}", subtitles.string());
-    TRY(demux_preflight(video, stop));
+    const MediaInfo film = probe_media(video).value_or(MediaInfo());
+    TRY(demux_preflight(video, film, stop));
 
     if (Result<> provided = provide_font_configuration(); !provided)
         log_warn(LOG, "[Fonts] The system's own font configuration is used: {}", provided.error());
@@ -65,17 +67,16 @@ Result<> burn_subtitles_task(const fs::path& video, const fs::path& subtitles, c
     std::error_code ignored; // old projects have no folder for videos
     fs::create_directories(output.parent_path(), ignored);
     StagingGuard staged(temp_sibling_mp4_path(output));
-    std::vector<std::string> arguments = {"-y", "-i", video.string(), "-vf", ass_filter(subtitles)};
+    std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(video), "-vf", ass_filter(subtitles)};
     for (const auto& more : {sound_arguments(video, stop), x264_encode_args(),
-                             std::vector<std::string>{"-movflags", "+faststart", staged.path().string()}})
+                             std::vector<std::string>{"-movflags", "+faststart", ffmpeg_file(staged.path())}})
         arguments.insert(arguments.end(), more.begin(), more.end());
 
     // Long films may take their time, a stuck encoder may not.
-    std::int64_t duration = probe_duration_from_stderr(video).value_or(0);
-    seconds limit = std::max(LEAST_TIME_LIMIT, seconds(duration * 10));
+    const double duration = film.duration.value_or(0);
+    seconds limit = std::max(LEAST_TIME_LIMIT, seconds(std::llround(duration * 10)));
     progress(0, "Burning subtitles");
-    Result<> burned =
-        run_ffmpeg_with_progress(arguments, static_cast<double>(duration), progress, limit, stop);
+    Result<> burned = run_ffmpeg_with_progress(arguments, duration, progress, limit, stop);
     if (stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     TRY(std::move(burned));

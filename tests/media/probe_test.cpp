@@ -45,7 +45,6 @@ TEST_CASE("Probing files")
                                "-f lavfi -i testsrc2=s=320x240:r=30:d=1.5 -c:v libx264 -preset ultrafast");
     CHECK(probe_media_duration(film).value() == doctest::Approx(1.5));
     CHECK(probe_duration_secs(film).value() == 1);
-    CHECK(probe_duration_from_stderr(film).value() == 1);
     CHECK(probe_video_resolution(film).value().width == 320);
     CHECK(probe_video_fps(film).value() == 30);
 
