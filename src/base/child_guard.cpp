@@ -2,10 +2,8 @@
 
 #include <cerrno>
 
-#include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
-#include <unistd.h>
 
 #include <fmt/format.h>
 
@@ -35,15 +33,14 @@ exec 3<&0
 // Gives our end of the guard's pipe; nothing when there can be no guard.
 OpenFile start_guard()
 {
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0)
+    Pipe pipe;
+    if (!pipe.open())
         return {};
-    OpenFile read(ends[0]), write(ends[1]);
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
     ::posix_spawn_file_actions_init(&files);
     ::posix_spawnattr_init(&attributes);
-    ::posix_spawn_file_actions_adddup2(&files, read, 0);
+    ::posix_spawn_file_actions_adddup2(&files, pipe.read, 0);
     ::posix_spawn_file_actions_addopen(&files, 1, "/dev/null", O_WRONLY, 0);
     ::posix_spawn_file_actions_addopen(&files, 2, "/dev/null", O_WRONLY, 0);
     ::posix_spawn_file_actions_addclosefrom_np(&files, 3);
@@ -58,7 +55,7 @@ OpenFile start_guard()
         return {};
     while (::waitpid(pid, nullptr, 0) < 0 && errno == EINTR)
         ;
-    return write;
+    return std::move(pipe.write);
 }
 
 void tell(const char* change, pid_t group) noexcept

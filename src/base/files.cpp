@@ -1,5 +1,6 @@
 #include "base/files.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include <fcntl.h>
@@ -56,6 +57,30 @@ Result<> copy_bytes(const fs::path& from, const fs::path& to, std::stop_token st
     return {};
 }
 
+// Nothing where the system does not let us look.
+std::optional<fs::path> resolve(const fs::path& path)
+{
+    std::error_code error;
+    fs::path resolved = fs::weakly_canonical(path, error);
+    if (error)
+        return {};
+    bool has_slash = !resolved.has_filename() && resolved != resolved.root_path();
+    return has_slash ? resolved.parent_path() : resolved; // "folder/" and "folder" are one
+}
+
+enum class Flush { No, Yes };
+
+Result<> replace_file(const fs::path& target, std::string_view bytes, std::optional<mode_t> mode, Flush flush)
+{
+    StagingGuard staged(staging_path_beside(target, "tmp"));
+    Result<> written = write_file(staged.path(), bytes, mode);
+    if (written && flush == Flush::Yes)
+        written = flush_to_disk(staged.path());
+    if (!written)
+        return failure("Failed to stage {}: {}", target.string(), written.error());
+    return rename_into_place(staged.path(), target);
+}
+
 }
 
 Result<std::string> read_file(const fs::path& file)
@@ -96,21 +121,12 @@ Result<> write_file(const fs::path& file, std::string_view bytes, std::optional<
 
 Result<> write_file_atomic(const fs::path& target, std::string_view bytes, std::optional<mode_t> mode)
 {
-    StagingGuard staged(staging_path_beside(target, "tmp"));
-    if (Result<> written = write_file(staged.path(), bytes, mode); !written)
-        return failure("Failed to stage {}: {}", target.string(), written.error());
-    return rename_into_place(staged.path(), target);
+    return replace_file(target, bytes, mode, Flush::No);
 }
 
 Result<> write_user_file(const fs::path& target, std::string_view bytes, std::optional<mode_t> mode)
 {
-    StagingGuard staged(staging_path_beside(target, "tmp"));
-    Result<> written = write_file(staged.path(), bytes, mode);
-    if (written)
-        written = flush_to_disk(staged.path());
-    if (!written)
-        return failure("Failed to stage {}: {}", target.string(), written.error());
-    return rename_into_place(staged.path(), target);
+    return replace_file(target, bytes, mode, Flush::Yes);
 }
 
 Result<> flush_to_disk(const fs::path& file)
@@ -185,19 +201,20 @@ std::string cut_file_name(std::string_view name, std::string_view keep)
     return std::string(cut_to_bytes(name, room)).append(keep);
 }
 
+fs::path resolved_path(const fs::path& path)
+{
+    return resolve(path).value_or(path.lexically_normal());
+}
+
+bool begins_with_folder(const fs::path& path, const fs::path& folder)
+{
+    return std::ranges::mismatch(path, folder).in2 == folder.end();
+}
+
 bool is_inside(const fs::path& folder, const fs::path& path)
 {
-    std::error_code error;
-    fs::path outer = fs::weakly_canonical(folder, error);
-    if (error)
-        return false;
-    fs::path inner = fs::weakly_canonical(path, error);
-    if (error)
-        return false;
-    if (!outer.has_filename() && outer != outer.root_path())
-        outer = outer.parent_path(); // "folder/" and "folder" are one
-    auto [outer_end, inner_at] = std::mismatch(outer.begin(), outer.end(), inner.begin(), inner.end());
-    return outer_end == outer.end();
+    std::optional<fs::path> outer = resolve(folder), inner = resolve(path);
+    return outer && inner && begins_with_folder(*inner, *outer);
 }
 
 bool path_exists(const fs::path& path)

@@ -65,8 +65,12 @@ bool is_plain_name(std::string_view name);
 // stays at the end: cut_file_name("long name", ".mp4").
 std::string cut_file_name(std::string_view name, std::string_view keep = "");
 
-// Whether `path` lies in `folder` or is it, once links and ".." are resolved. Parts that do not exist are
-// taken as they are.
+// Without links and "..", so that two ways to write one place are the same. Parts that do not exist are taken
+// as they are.
+fs::path resolved_path(const fs::path& path);
+// Whether `path` is `folder` or something below it, by their words alone: for resolved paths.
+bool begins_with_folder(const fs::path& path, const fs::path& folder);
+// The same for any two paths. False also where it cannot be told.
 bool is_inside(const fs::path& folder, const fs::path& path);
 
 // False also where it cannot be told, for want of the right to look or of the drive.

@@ -62,5 +62,5 @@ bool is_job_at_work(std::string_view kind, std::string_view key)
 
 bool any_job_at_work()
 {
-    return jobs_at_work().with([](auto& jobs) { return !jobs.empty(); });
+    return jobs_at_work().read([](const auto& jobs) { return !jobs.empty(); });
 }

@@ -1,8 +1,9 @@
-// A file or socket by its number, closed when its owner goes.
+// A file, socket or pipe by its number, closed when its owner goes.
 #pragma once
 
 #include <utility>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 class OpenFile
@@ -26,4 +27,20 @@ public:
 
 private:
     int m_number = -1;
+};
+
+// Neither end is inherited by child processes.
+struct Pipe {
+    OpenFile read, write;
+
+    // False, with errno, when the system gives none.
+    bool open()
+    {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0)
+            return false;
+        read = OpenFile(ends[0]);
+        write = OpenFile(ends[1]);
+        return true;
+    }
 };

@@ -1,5 +1,4 @@
 #include "base/path_use.h"
-#include "base/files.h"
 
 #include <algorithm>
 #include <list>
@@ -12,23 +11,11 @@ namespace {
 std::mutex uses_lock;
 std::list<fs::path> uses; // guarded by uses_lock; one entry for each holder
 
-// Resolved, so that two ways to write one place are the same.
-fs::path normal(const fs::path& path)
-{
-    std::error_code error;
-    fs::path resolved = fs::weakly_canonical(path, error);
-    return error ? path.lexically_normal() : resolved;
-}
-
-bool lies_in(const fs::path& folder, const fs::path& path)
-{
-    return std::ranges::mismatch(folder, path).in1 == folder.end();
-}
-
 bool is_used(const fs::path& path) // needs uses_lock
 {
-    return std::ranges::any_of(
-        uses, [&](const fs::path& used) { return lies_in(path, used) || lies_in(used, path); });
+    return std::ranges::any_of(uses, [&](const fs::path& used) {
+        return begins_with_folder(used, path) || begins_with_folder(path, used);
+    });
 }
 
 }
@@ -38,7 +25,7 @@ Result<PathUse> PathUse::begin(const fs::path& path)
     std::lock_guard lock(uses_lock);
     if (!path_exists(path))
         return failure("Path not found: {}", path.string());
-    PathUse use(normal(path));
+    PathUse use(resolved_path(path));
     uses.push_back(use.m_path);
     return use;
 }
@@ -65,7 +52,7 @@ PathUse::~PathUse()
 bool change_unless_in_use(const fs::path& path, const std::function<void()>& change)
 {
     std::lock_guard lock(uses_lock);
-    if (is_used(normal(path)))
+    if (is_used(resolved_path(path)))
         return false;
     change();
     return true;

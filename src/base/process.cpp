@@ -55,24 +55,6 @@ struct ChildProcess::State {
 
 namespace {
 
-struct Pipe {
-    int read = -1, write = -1;
-
-    bool open() { return ::pipe2(&read, O_CLOEXEC) == 0; }
-    ~Pipe()
-    {
-        close(read);
-        close(write);
-    }
-    static void close(int& file)
-    {
-        if (file >= 0)
-            ::close(file);
-        file = -1;
-    }
-};
-static_assert(offsetof(Pipe, write) == sizeof(int)); // pipe2 fills both
-
 struct SpawnSettings {
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
@@ -169,36 +151,18 @@ Result<ChildProcess> ChildProcess::start(const ProcessOptions& options)
         children.push_back(state);
     }
     ChildProcess child(std::move(state));
-    child.m_input = std::exchange(input.write, -1);
-    child.m_output = std::exchange(output.read, -1);
-    child.m_errors = std::exchange(errors.read, -1);
+    child.m_input = std::move(input.write);
+    child.m_output = std::move(output.read);
+    child.m_errors = std::move(errors.read);
     return child;
 }
 
-ChildProcess::ChildProcess(ChildProcess&& other) noexcept
-    : m_state(std::move(other.m_state)), m_input(std::exchange(other.m_input, -1)),
-      m_output(std::exchange(other.m_output, -1)), m_errors(std::exchange(other.m_errors, -1))
-{}
-
 ChildProcess::~ChildProcess()
 {
-    close_input();
-    close_output();
-    Pipe::close(m_errors);
-    if (m_state) {
-        m_state->kill();
-        m_state->wait();
-    }
-}
-
-void ChildProcess::close_input()
-{
-    Pipe::close(m_input);
-}
-
-void ChildProcess::close_output()
-{
-    Pipe::close(m_output);
+    if (!m_state)
+        return; // moved from
+    m_state->kill();
+    m_state->wait();
 }
 
 int ChildProcess::wait()

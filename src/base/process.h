@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/open_file.h"
 #include "base/result.h"
 
 enum class ChildStream { Null, Pipe };
@@ -29,7 +30,7 @@ class ChildProcess
 {
 public:
     static Result<ChildProcess> start(const ProcessOptions& options);
-    ChildProcess(ChildProcess&& other) noexcept;
+    ChildProcess(ChildProcess&&) noexcept = default;
     ChildProcess& operator=(ChildProcess&&) = delete;
     ~ChildProcess(); // kills and reaps a child that still runs
 
@@ -37,8 +38,8 @@ public:
     int input() const { return m_input; }
     int output() const { return m_output; }
     int errors() const { return m_errors; }
-    void close_input();
-    void close_output();
+    void close_input() { m_input.close(); }
+    void close_output() { m_output.close(); }
 
     // The exit code; 128 + signal for a child that a signal ended.
     int wait();
@@ -51,7 +52,7 @@ private:
     friend void kill_all_children() noexcept;
     explicit ChildProcess(std::shared_ptr<State> state);
     std::shared_ptr<State> m_state; // also known to kill_all_children()
-    int m_input = -1, m_output = -1, m_errors = -1;
+    OpenFile m_input, m_output, m_errors;
 };
 
 // For a program that is about to end without its destructors.
@@ -78,7 +79,7 @@ Result<ProcessResult> run_process(ProcessOptions options, std::stop_token stop =
 Result<ProcessResult> follow_process(ChildProcess child, std::stop_token stop = {},
                                      const ProcessWatch& watch = {});
 
-// False at the end of the stream or on an error; resumes after interrupts.
+// False, with errno, when not all could be written; resumes after interrupts.
 bool write_all(int file, std::string_view bytes);
 // Reads until `size` bytes are there or the stream ends; how many it got.
 std::size_t read_full(int file, char* buffer, std::size_t size);

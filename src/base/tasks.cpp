@@ -65,16 +65,12 @@ void Tasks::spawn(std::string name, Body body)
 
 void Tasks::stop()
 {
-    std::list<Task> running;
-    {
-        std::lock_guard lock(m_lock);
-        m_stopped = true;
-        for (Task& task : m_tasks)
-            task.thread.request_stop();
-        running.splice(running.end(), m_tasks);
-    }
-    for (Task& task : running) // each task's place in memory stays the same in the other list
-        task.thread.join();
+    std::list<Task> running; // its end waits for them, after that of the lock, which they need
+    std::lock_guard lock(m_lock);
+    m_stopped = true;
+    for (Task& task : m_tasks)
+        task.thread.request_stop();
+    running.splice(running.end(), m_tasks); // each task's place in memory stays the same
 }
 
 void Tasks::forget_finished()

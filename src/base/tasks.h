@@ -37,8 +37,8 @@ public:
 
 private:
     struct Task {
-        std::jthread thread;
         bool done = false;
+        std::jthread thread; // last: it writes `done` and is waited for first
     };
     void forget_finished(); // needs m_lock
     std::mutex m_lock;

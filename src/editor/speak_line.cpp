@@ -112,7 +112,7 @@ LineVoice choose_voice(const fs::path& project_folder, const Json& record, const
 // How the line was spoken joins what is known of the others.
 void store_timing(const fs::path& project_folder, const fs::path& clip_folder, int index)
 {
-    const fs::path file = voice_dir(project_folder) / "clips/clips_metadata.json";
+    const fs::path file = project_folder / CLIP_TIMINGS;
     Json spoken = read_json_file(clip_folder / file.filename()).value_or(Json());
     Json rows = read_json_file(file).value_or(Json());
     if (!rows.is_object())

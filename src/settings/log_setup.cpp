@@ -43,21 +43,19 @@ void cleanup_expired_logs(const fs::path& folder)
     constexpr std::size_t DATE_LENGTH = 10;
     auto now = fs::file_time_type::clock::now();
     int deleted = 0;
-    std::error_code error;
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
-        std::string name = entry.path().filename().string();
+    for (const fs::path& file : folder_entries(folder)) {
+        std::string name = file.filename().string();
         if (!name.starts_with(PREFIX) || name.size() != PREFIX.size() + DATE_LENGTH)
             continue;
         std::error_code unknown;
-        auto modified = entry.last_write_time(unknown);
+        auto modified = fs::last_write_time(file, unknown);
         if (unknown || now - modified <= std::chrono::days(LOG_RETENTION_DAYS))
             continue;
-        if (fs::remove(entry.path(), unknown)) {
+        if (fs::remove(file, unknown)) {
             deleted++;
-            log_debug(LOG, "[Logger] Deleted expired log: {}", entry.path().string());
+            log_debug(LOG, "[Logger] Deleted expired log: {}", file.string());
         } else {
-            log_warn(LOG, "[Logger] Failed to delete expired log {}: {}", entry.path().string(),
-                     unknown.message());
+            log_warn(LOG, "[Logger] Failed to delete expired log {}: {}", file.string(), unknown.message());
         }
     }
     if (deleted > 0)

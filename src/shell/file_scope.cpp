@@ -11,18 +11,6 @@ constexpr const char* STANDING_FOLDERS[] = {
     "ImageWatermark", "VideoWatermark", "VideoTrans", "VideoTransQuick", "VideoSubtitle", "VideoDub",
 };
 
-fs::path resolved(const fs::path& path)
-{
-    std::error_code error;
-    fs::path whole = fs::weakly_canonical(path, error);
-    return error ? path.lexically_normal() : whole;
-}
-
-bool begins_with(const fs::path& path, const fs::path& folder)
-{
-    return std::ranges::mismatch(path, folder).in2 == folder.end();
-}
-
 }
 
 FileScope::FileScope()
@@ -52,7 +40,7 @@ bool FileScope::allows(const fs::path& path) const
             case Reach::DirectEntries:
                 return path.parent_path() == grant.path;
             default:
-                return begins_with(path, grant.path);
+                return begins_with_folder(path, grant.path);
             }
         });
     });
@@ -60,7 +48,7 @@ bool FileScope::allows(const fs::path& path) const
 
 void FileScope::add(const fs::path& path, Reach reach)
 {
-    Grant grant{resolved(path), reach};
+    Grant grant{resolved_path(path), reach};
     m_grants.with([&](std::vector<Grant>& grants) {
         if (std::ranges::find(grants, grant) == grants.end())
             grants.push_back(std::move(grant));

@@ -1,7 +1,6 @@
 #include "shell/page_resources.h"
 
 #include <algorithm>
-#include <fstream>
 
 #include <fontconfig/fontconfig.h>
 
@@ -32,19 +31,6 @@ bool is_in_allowed_folder(const fs::path& file)
     });
 }
 
-Result<std::string> data_url(const fs::path& file, std::string_view type, std::uintmax_t size)
-{
-    std::string url = fmt::format("data:{};base64,", type);
-    url.reserve(url.size() + 4 * ((size + 2) / 3));
-    std::ifstream input(file, std::ios::binary);
-    std::vector<char> piece(3 << 14); // whole groups of three bytes, so that the pieces join
-    while (input.read(piece.data(), static_cast<std::streamsize>(piece.size())) || input.gcount() > 0)
-        url += base64_encode({piece.data(), static_cast<std::size_t>(input.gcount())});
-    if (!input.eof())
-        return failure("Failed to read file: {}", file.string());
-    return url;
-}
-
 }
 
 Result<std::string> read_audio_as_data_url(const std::string& file_path)
@@ -72,9 +58,11 @@ Result<std::string> read_audio_as_data_url(const std::string& file_path)
         return failure("Failed to read file metadata: {}", system_error(error));
     if (size > LARGEST_AUDIO)
         return coded_failure("ERR_FILE_TOO_LARGE", "Audio file too large (max 50MB)");
-    std::string url = TRY(data_url(file, type->second, size));
+    Result<std::string> sound = read_file(file);
+    if (!sound)
+        return failure("Failed to read file: {}", file.string());
     log_info(LOG, "[System] read_audio_as_data_url: {} -> {} bytes", file_path, size);
-    return url;
+    return fmt::format("data:{};base64,{}", type->second, base64_encode(*sound));
 }
 
 std::vector<std::string> list_system_fonts()
