@@ -12,6 +12,7 @@
 #include "base/tasks.h"
 #include "base/text.h"
 #include "media/probe.h"
+#include "media/wav.h"
 #include "settings/config.h"
 
 using namespace std::chrono_literals;
@@ -207,6 +208,8 @@ Result<> run_ffmpeg_with_progress(const std::vector<std::string>& arguments, dou
 
 std::chrono::seconds ffmpeg_timeout_secs(const fs::path& file)
 {
+    if (std::optional<double> length = wav_duration_secs(file)) // which takes no run of ffmpeg
+        return ffmpeg_timeout_secs(length);
     return ffmpeg_timeout_secs(probe_media(file).value_or(MediaInfo()).duration);
 }
 

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 
 #include "base/error_text.h"
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -116,13 +118,54 @@ void turn_upright(VideoStream& stream, double degrees)
     std::swap(stream.pixel_shape.numerator, stream.pixel_shape.denominator);
 }
 
+// What ffmpeg said of the files that were asked about last. The steps of a run ask about the same few again
+// and again, and each start of ffmpeg takes a quarter of a second.
+class Descriptions
+{
+public:
+    std::optional<std::string> find(const fs::path& file, const FileStamp& stamp) const
+    {
+        return m_all.read([&](const auto& all) -> std::optional<std::string> {
+            for (const Description& known : all)
+                if (known.file == file && known.stamp == stamp)
+                    return known.text;
+            return {};
+        });
+    }
+    void add(const fs::path& file, const FileStamp& stamp, const std::string& text)
+    {
+        constexpr std::size_t MOST = 16;
+        m_all.with([&](auto& all) {
+            all.push_back({file, stamp, text});
+            if (all.size() > MOST)
+                all.pop_front();
+        });
+    }
+
+private:
+    struct Description {
+        fs::path file;
+        FileStamp stamp;
+        std::string text;
+    };
+    Guarded<std::deque<Description>> m_all; // the newest last
+};
+
 Result<std::string> describe_file(const fs::path& file)
 {
+    static Descriptions descriptions;
     if (!path_exists(file))
         return coded_failure("ERR_FILE_NOT_FOUND", "{}", file.string());
+    const std::optional<FileStamp> stamp = file_stamp(file);
+    if (stamp)
+        if (std::optional<std::string> known = descriptions.find(file, *stamp))
+            return *std::move(known);
     log_debug(LOG, "[ProbeDuration] Using ffmpeg: {}", ffmpeg_path());
     log_debug(LOG, "[ProbeDuration] Probing file: {}", file.string());
-    return describe_media(file);
+    std::string text = TRY(describe_media(file));
+    if (stamp && text.contains("Stream #"))
+        descriptions.add(file, *stamp, text);
+    return text;
 }
 
 std::string shown(std::string_view text)
