@@ -1,8 +1,5 @@
 #include "pipeline/cached_sessions.h"
 
-#include <string_view>
-#include <vector>
-
 #include "base/log.h"
 #include "base/result.h"
 #include "base/system.h"
@@ -12,12 +9,6 @@
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
-
-struct RemovalTool {
-    std::string_view name;
-    std::size_t (*release)(); // how many it dropped
-};
-const std::vector<RemovalTool> REMOVAL_TOOLS = {{"removal", release_cached_removal_models}};
 
 }
 
@@ -33,11 +24,8 @@ void release_tts_sessions()
 void release_removal_tool_sessions()
 {
     mem_probe(0, "tool_release:before");
-    std::string released;
-    for (const RemovalTool& tool : REMOVAL_TOOLS)
-        if (std::size_t count = tool.release())
-            released += fmt::format("{}{}={}", released.empty() ? "" : ", ", tool.name, count);
-    if (released.empty())
+    const std::size_t released = release_cached_removal_models();
+    if (released == 0)
         return;
     log_info(LOG, "[Pipeline] Released cached removal-tool sessions ({})", released);
     mem_probe(0, "tool_release:after");

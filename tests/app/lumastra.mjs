@@ -111,6 +111,17 @@ class Lumastra {
         await this.#ask(`element/${id}/clear`, {}).catch(() => {});
         await this.#ask(`element/${id}/value`, { text: text.replaceAll("\n", "\uE007") });
     }
+    // Moves the mouse with its button held. A point is [share of the element's width, share of its height].
+    async drag(selector, ...points) {
+        const id = await this.#element(selector);
+        const box = await this.run("return arguments[0].getBoundingClientRect().toJSON()", { [ELEMENT]: id });
+        const [start, ...way] = points.map(([across, down]) => ({
+            type: "pointerMove", duration: 50,
+            x: Math.round(box.x + across * box.width), y: Math.round(box.y + down * box.height),
+        }));
+        const actions = [start, { type: "pointerDown", button: 0 }, ...way, { type: "pointerUp", button: 0 }];
+        await this.#ask("actions", { actions: [{ type: "pointer", id: "mouse", actions }] });
+    }
     async press(key) { // "Escape", "Enter", "Tab", or a letter
         const value = { Escape: "\uE00C", Enter: "\uE007", Tab: "\uE004" }[key] ?? key;
         const actions = [{ type: "keyDown", value }, { type: "keyUp", value }];

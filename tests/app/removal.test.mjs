@@ -29,7 +29,17 @@ test("A watermark is marked by hand or found, and removed", async (t) => {
     await app.waitForText("#1 text");
     await app.click("[data-action=clear]");
     await app.waitFor("[data-action=remove]:disabled");
-    await app.click("[data-part=stage]"); // one dab of the brush
+    await app.click("[data-tool=rectangle]");
+    await app.drag("[data-part=stage]", [0.1, 0.1], [0.2, 0.2]);
+    await app.waitForText("#1 template");
+    const watermarks = () => app.invoke("watermark_list_templates");
+    await app.waitForText("Watermark template extracted");
+    assert.equal((await watermarks()).length, 1);
+    await app.click("[data-action=undo]:not(:disabled)");
+    await app.waitFor("[data-action=remove]:disabled");
+    await app.waitUntil("return (await host.invoke('watermark_list_templates')).length === 0");
+    await app.click("[data-tool=brush]");
+    await app.click("[data-part=stage]"); // one dab
     await app.click("[data-action=remove]:not(:disabled)");
     await app.click("[data-action=mask]");
     await app.waitForText("Hide Mask");

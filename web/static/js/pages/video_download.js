@@ -143,7 +143,7 @@ class DownloadEditor {
                 url,
                 title: this.info.title || name,
                 thumbnail: this.info.thumbnail ?? "",
-                platform: this.info.platform ?? "unknown",
+                platform: this.info.platform || "unknown",
                 formatId: chosen.format_id,
                 qualityLabel: chosen.quality,
                 format: chosen.format,

@@ -32,7 +32,7 @@ class WatermarkEditor {
             {
                 tool: ({ dataset }) => this.chooseTool(dataset.tool),
                 detect: () => this.detect(),
-                undo: () => this.change(() => this.mask.undo()),
+                undo: () => this.undo(),
                 clear: () => this.change(() => this.mask.clear()),
                 zoom: ({ dataset }) => this.zoomTo(this.zoom * ZOOM_STEPS[dataset.zoom]),
                 fit: () => this.zoomTo(1),
@@ -139,9 +139,15 @@ class WatermarkEditor {
         this.area.querySelector("[data-zoom=out]").disabled = this.scale <= 0.1;
     }
 
+    // What stands in the middle of the view stays there.
     zoomTo(zoom) {
+        const [view, stage] = [this.part("view"), this.part("stage")];
+        const [frame, box] = [view.getBoundingClientRect(), stage.getBoundingClientRect()];
+        const x = (frame.x + frame.width / 2 - box.x) / box.width;
+        const y = (frame.y + frame.height / 2 - box.y) / box.height;
         this.zoom = Math.min(Math.max(zoom, LEAST_ZOOM), MOST_ZOOM);
         this.layOut();
+        view.scrollTo(x * stage.offsetWidth - view.clientWidth / 2, y * stage.offsetHeight - view.clientHeight / 2);
     }
 
     chooseTool(name) {
@@ -158,6 +164,14 @@ class WatermarkEditor {
         if (!this.mask || this.isBusy) return;
         work();
         this.drawMask();
+    }
+
+    // A rectangle that goes again is no watermark to be found in other pictures either.
+    undo() {
+        const before = this.mask.regions;
+        this.change(() => this.mask.undo());
+        for (const { template } of before)
+            if (template && !this.mask.regions.some((region) => region.template === template)) template.forget();
     }
 
     drawMask() {
@@ -291,9 +305,9 @@ class WatermarkEditor {
         const box = this.rectangle(one, other);
         if (box.x2 - box.x1 <= LEAST_RECTANGLE || box.y2 - box.y1 <= LEAST_RECTANGLE) return;
         this.mask.remember();
-        this.mask.regions.push({ ...box, kind: "template", confidence: 1, selected: true });
-        const { x1, y1, x2, y2 } = box;
-        host.invoke("watermark_extract_template", { imagePath: this.source, x1, y1, x2, y2 }).then(
+        const template = new DrawnTemplate(this.source, box);
+        this.mask.regions.push({ ...box, kind: "template", confidence: 1, selected: true, template });
+        template.kept.then(
             () => toast(t("Watermark template extracted")),
             (error) => {
                 console.warn("[Watermark]", error);
@@ -412,6 +426,25 @@ class WatermarkEditor {
             this.layOut();
             this.drawButtons();
         } else await this.load();
+    }
+}
+
+// What a rectangle shows, kept among the watermarks.
+class DrawnTemplate {
+    constructor(imagePath, { x1, y1, x2, y2 }) {
+        this.begun = Date.now();
+        this.kept = host.invoke("watermark_extract_template", { imagePath, x1, y1, x2, y2 });
+    }
+
+    // One that was there before stays. The library counts whole seconds.
+    async forget() {
+        try {
+            const templateId = await this.kept;
+            const entry = (await host.invoke("watermark_list_templates")).find(({ id }) => id === templateId);
+            if (Date.parse(entry?.created_at) > this.begun - 1000) await host.invoke("watermark_delete_template", { templateId });
+        } catch (error) {
+            console.warn("[Watermark]", error);
+        }
     }
 }
 
