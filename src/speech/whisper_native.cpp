@@ -181,14 +181,15 @@ Result<Recognition> recognize(const fs::path& model, const std::string& language
     const std::int64_t sound_end = static_cast<std::int64_t>(samples.size()) * 100 / SAMPLE_RATE;
     for (int i = 0; i < whisper_full_n_segments_from_state(state.get()); i++) {
         // The model always hears 30 seconds, and words in the silence behind a shorter sound.
-        if (whisper_full_get_segment_t0_from_state(state.get(), i) >= sound_end)
+        std::int64_t start = whisper_full_get_segment_t0_from_state(state.get(), i);
+        std::int64_t end = std::min(whisper_full_get_segment_t1_from_state(state.get(), i), sound_end);
+        if (start >= sound_end)
             continue;
         std::string text = segment_text(state.get(), i);
         std::string lower = to_lower(text);
         if (!text.empty() && lower != "[blank_audio]" && lower != "[blank audio]")
             recognition.segments.push_back(
-                {std::move(text), from_whisper_time(whisper_full_get_segment_t0_from_state(state.get(), i)),
-                 from_whisper_time(whisper_full_get_segment_t1_from_state(state.get(), i))});
+                {std::move(text), from_whisper_time(start), from_whisper_time(end)});
     }
     const char* heard = whisper_lang_str(whisper_full_lang_id_from_state(state.get()));
     recognition.language = heard ? heard : "unknown";
@@ -237,7 +238,8 @@ Result<std::string> transcribe_with_whisper(const WhisperRequest& request, const
     if (!samples)
         return std::unexpected(samples.error());
     // Reading completes the last block with silence.
-    auto last = std::ranges::find_if(samples->rbegin(), samples->rend(), [](float each) { return each != 0; });
+    auto last =
+        std::ranges::find_if(samples->rbegin(), samples->rend(), [](float each) { return each != 0; });
     if (last != samples->rend())
         samples->erase(last.base(), samples->end());
     double duration = static_cast<double>(samples->size()) / SAMPLE_RATE;

@@ -128,6 +128,9 @@ TEST_CASE("Sound becomes subtitles")
         ffmpeg({"-y", "-f", "lavfi", "-i", "sine=d=30", "-ar", "44100", request.input});
         REQUIRE(transcribe_with_whisper(request, progress, {}));
         CHECK(read_json_file(folder / "asr_raw.json").value()["segments"].size() == 1);
+        ffmpeg({"-y", "-f", "lavfi", "-i", "sine=d=2", "-ar", "16000", request.input});
+        REQUIRE(transcribe_with_whisper(request, progress, {}));
+        CHECK(read_json_file(folder / "asr_raw.json").value()["segments"][0]["end_ms"] == 2000);
     }
     SUBCASE("Cancelling while it works")
     {
