@@ -81,11 +81,11 @@ public:
             read_preview_clip(m_clips, m_rate);
         else
             TRY(pace_clips(m_clips, m_rate));
+        if (m_clips.empty() && m_request.only_cue)
+            return failure("Single segment synthesis failed: {}", summarize_unvoiced_cues(m_dropped));
         if (m_clips.empty())
-            return failure("{}: {}",
-                           m_request.only_cue ? "Single segment synthesis failed"
-                                              : "No audio clips were generated",
-                           summarize_unvoiced_cues(m_dropped));
+            return coded_failure(NOTHING_SPOKEN, "No audio clips were generated: {}",
+                                 summarize_unvoiced_cues(m_dropped));
         keep_metadata();
         if (m_request.only_cue)
             return SynthesisOutcome{m_clips.front().path, m_dropped, {}};

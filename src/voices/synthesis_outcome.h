@@ -27,6 +27,9 @@ struct DroppedCue {
 };
 JsonRecord to_json(const DroppedCue& cue);
 
+// The code of the error when a file was read and nothing of it could be spoken.
+inline constexpr const char* NOTHING_SPOKEN = "ERR_NOTHING_SPOKEN";
+
 struct SynthesisOutcome {
     std::filesystem::path audio_path;
     std::vector<DroppedCue> dropped_cues;

@@ -80,7 +80,8 @@ Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
                                           .progress = request.progress,
                                           .stop = request.stop}));
     if (spoken.sample_rate == 0) // no clip, or none that can be read
-        return failure("No audio clips were generated: {}", summarize_unvoiced_cues(spoken.dropped));
+        return coded_failure(NOTHING_SPOKEN, "No audio clips were generated: {}",
+                             summarize_unvoiced_cues(spoken.dropped));
     const std::vector<PlacedClip> placed = place_clips(spoken.clips, spoken.sample_rate, spoken.dropped);
     TRY(concat_clips_to_track(placed, request.output, spoken.sample_rate));
     fs::path adjusted = TRY(write_adjusted_srt(request.subtitles, cues, placed, spoken.sample_rate));

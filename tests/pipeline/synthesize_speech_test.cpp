@@ -115,6 +115,11 @@ TEST_CASE("One voice speaks all lines")
     dub.run().value();
     CHECK(dub.project.hand_over.take<Shortcoming>()->message_id == "pipeline.tts_synthesis.lines_missing");
 
+    dub.write_lines("target.srt", {"...", "!"});
+    CHECK(dub.run().error().starts_with("[ERR_NOTHING_SPOKEN] "));
+    dub.write_lines("target.srt", {});
+    CHECK(dub.run().error().starts_with("[ERR_NO_SPEECH] "));
+
     // The lines are what the user made of them.
     dub.write_lines("target.srt", {"Bonjour"});
     dub.project.set({{"enable_multi_speaker", true}});

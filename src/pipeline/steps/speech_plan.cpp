@@ -12,6 +12,7 @@
 #include "settings/config.h"
 #include "speakers/gender_native.h"
 #include "speech/vad_analyzer.h"
+#include "subtitles/srt.h"
 #include "voices/role_choice.h"
 #include "voices/tts_platform.h"
 #include "voices/voice_reference.h"
@@ -33,6 +34,8 @@ Result<fs::path> freeze_subtitles(const StepContext& context)
         return coded_failure("ERR_FILE_NOT_FOUND", "Missing subtitle file (target.srt or original.srt)");
     }
     log_info(LOG, "[Pipeline] Subtitles to speak: {}", chosen);
+    if (auto cues = read_srt_file(chosen); cues && cues->empty())
+        return coded_failure("ERR_NO_SPEECH", "There is no line in {}", chosen.string());
     if (context.stop.stop_requested())
         return std::unexpected(user_cancelled_error());
 

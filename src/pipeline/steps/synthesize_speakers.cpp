@@ -19,8 +19,6 @@
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
-// How engines say that a file was read and nothing of it could be spoken.
-constexpr std::string_view NOTHING_SPOKEN = "No audio clips were generated: ";
 
 // ---- Who speaks what ----
 
@@ -119,7 +117,7 @@ Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPl
     return std::move(outcome.dropped_cues);
 }
 
-std::vector<DroppedCue> all_lines(const VoiceGroup& group, const ErrorText& reason)
+std::vector<DroppedCue> all_lines(const VoiceGroup& group, const std::string& reason)
 {
     std::vector<DroppedCue> dropped;
     for (std::size_t i = 0; i < group.cues.size(); ++i)
@@ -157,8 +155,7 @@ Result<> lay_on_track(const StepContext& context, std::vector<SpeakerClip> clips
                       std::span<const DroppedCue> dropped)
 {
     if (clips.empty())
-        return coded_failure("ERR_NOTHING_SPOKEN", "No line could be spoken: {}",
-                             summarize_unvoiced_cues(dropped));
+        return coded_failure(NOTHING_SPOKEN, "No line could be spoken: {}", summarize_unvoiced_cues(dropped));
     level_speakers(clips);
     std::ranges::stable_sort(clips, {}, &SpeakerClip::start);
     auto merged = merge_clips_with_timing(clips, voice_dir(context.project_dir) / "target.wav");
@@ -196,8 +193,9 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
                           speaker_progress(whole, static_cast<int>(i), static_cast<int>(groups.size())));
         if (context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
-        if (!lost && lost.error().starts_with(NOTHING_SPOKEN))
-            lost = all_lines(group, lost.error()); // one "Hm." must not cost the whole film
+        const auto coded = lost ? std::nullopt : parse_error_code(lost.error());
+        if (coded && coded->code == NOTHING_SPOKEN)
+            lost = all_lines(group, std::string(coded->message)); // one "Hm." must not cost the whole film
         if (!lost)
             return failure("Speaker {} synthesis failed: {}", group.speaker, lost.error());
         for (DroppedCue& cue : *lost)
