@@ -41,8 +41,16 @@ function isRemovalRunning(projectId) {
 async function cancelRemoval(projectId) {
     const run = removalRuns.get(projectId);
     if (!run) return;
-    await host.invoke("cancel_tool_operation", { key: projectId });
+    const cancel = () => host.invoke("cancel_tool_operation", { key: projectId });
+    // The call that begins it may still be on its way.
+    while (isRemovalRunning(projectId) && !(await cancel())) await new Promise((resolve) => setTimeout(resolve, 100));
     await run.ended;
+}
+
+// A removal also ends this way when its project is deleted.
+function showRemovalFailure(error, options) {
+    if (errorText(error).includes("cancel")) toast(t("Processing cancelled"), "info");
+    else showError(displayError(error, t("Processing failed")), "processing", { ...options, error });
 }
 
 function removalPercent({ frame, total }) {

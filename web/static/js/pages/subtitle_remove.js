@@ -94,7 +94,7 @@ function drawSubtitleRemover(area, project, signal) {
             await removal;
             toast(t("Processing complete"));
         } catch (error) {
-            showError(displayError(error, t("Processing failed")), "processing", { error });
+            showRemovalFailure(error);
         }
     }
 
@@ -176,10 +176,8 @@ async function renderToolSubtitleEditor([projectId] = []) {
             await removal;
             toast(t("Processing completed"));
         } catch (error) {
-            if (errorText(error).includes("cancel")) {
-                toast(t("Processing cancelled"), "info");
-                await showEnd("Cancelled");
-            } else showError(displayError(error, t("Processing failed")), "processing", { level: "modal", error });
+            showRemovalFailure(error, { level: "modal" });
+            if (errorText(error).includes("cancel")) await showEnd("Cancelled");
         }
     }
 

@@ -379,7 +379,8 @@ class WatermarkEditor {
             if (!this.signal.aborted) this.showRemoval();
             await removal;
         } catch (error) {
-            showError(displayError(error, t("Processing failed")), "processing", { error });
+            showRemovalFailure(error);
+            if (!this.signal.aborted) this.setBusy(false);
         }
     }
 
