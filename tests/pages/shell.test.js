@@ -102,6 +102,11 @@ test("A run that the program's end broke off is offered at the next start", asyn
     second.click("[data-action=confirm]");
     await second.settle(100);
     assert.equal(second.opened, "p1");
+
+    const third = await openPages({ storage: { app_recovery_data: snapshot } });
+    third.emit("pipeline-event", { event: "step_progress", project_id: "p1" }); // the queue has taken it up
+    await third.settle(2100);
+    assert.equal(third.document.querySelector(".modal"), null);
 });
 
 test("An error is collected once, also where the web view has no room left", async () => {

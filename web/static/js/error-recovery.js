@@ -59,7 +59,8 @@ class ErrorRecovery {
         const run = snapshot?.pipelineState;
         if (run?.status !== "running" || Date.now() - snapshot.timestamp > RECOVERY_AGE_MS) return;
         await new Promise((resolve) => setTimeout(resolve, 2000));
-        if (router.path() === `/pipeline/${run.projectId}`) return; // who found the way alone is not asked
+        // Who found the way alone is not asked, nor who has started the queue again.
+        if (router.path() === `/pipeline/${run.projectId}` || runningProjectId) return;
         const question = t("Detected unfinished video processing task from last session, continue?");
         if (await showConfirm(question, { type: "info", confirmText: t("Continue") })) {
             router.navigate(`/pipeline/${run.projectId}`);
