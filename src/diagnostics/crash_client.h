@@ -1,7 +1,6 @@
 // Sends faults to a crash-report service, when the user or the deployment has named one.
 #pragma once
 
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
