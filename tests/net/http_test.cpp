@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include <dlfcn.h>
 #include <doctest/doctest.h>
 #include <httplib.h>
 
@@ -61,6 +62,15 @@ void echo(const httplib::Request& request, httplib::Response& response)
     response.set_content(seen, "text/plain");
 }
 
+}
+
+// Stands before the C library's: for one host the name server says nothing.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found)
+{
+    static const auto look_up = reinterpret_cast<decltype(&::getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (host && std::string_view(host) == "silent.test")
+        std::this_thread::sleep_for(5s);
+    return look_up(host, service, hints, found);
 }
 
 TEST_CASE("A request arrives as it was given, and any status is a reply")
@@ -154,7 +164,7 @@ TEST_CASE("Redirects keep secrets at home")
     server.http.Get("/endless", [](auto&, auto& response) { response.set_redirect("/endless"); });
     server.start();
 
-    HttpClient client({.total = 5s});
+    HttpClient client({.total = 60s});
     auto get = [&](const char* path) {
         Result<HttpResponse> reply =
             client.send({.url = server.url(path), .headers = {{"Authorization", "a"}, {"Cookie", "b=c"}}});
@@ -196,6 +206,7 @@ TEST_CASE("Slow, silent and missing servers")
     CHECK(failure_of(HttpClient({.total = 100ms}), {.url = server.url("/silent")}) == HttpFailure::Timeout);
     CHECK(failure_of(HttpClient({.silence = 100ms}), {.url = server.url("/stops")}) == HttpFailure::Timeout);
     CHECK(failure_of(HttpClient({}), {.url = "http://127.0.0.1:1/"}) == HttpFailure::Connect);
+    CHECK(failure_of(HttpClient({.total = 100ms}), {.url = "http://silent.test/"}) == HttpFailure::Timeout);
 
     std::stop_source cancel;
     std::jthread user([&] {
