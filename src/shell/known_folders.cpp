@@ -46,7 +46,7 @@ std::optional<fs::path> known_folder(std::string_view name)
         {"log", get_config_string("log_dir")},
         {"resource", program},
         {"runtime", g_get_user_runtime_dir()},
-        {"temp", fs::temp_directory_path()},
+        {"temp", g_get_tmp_dir()},
     };
     for (const auto& [known, folder] : others)
         if (known == name)

@@ -3,10 +3,10 @@
 #include <doctest/doctest.h>
 
 #include "base/files.h"
-#include "base/process.h"
 #include "projects/empty_store.h"
 #include "projects/project.h"
 #include "projects/thumbnail.h"
+#include "support/media_files.h"
 
 namespace {
 
@@ -18,18 +18,13 @@ struct Allowed {
                       }};
 };
 
-void make_media(const fs::path& file, const char* picture)
-{
-    REQUIRE(run_process({.arguments = {"ffmpeg", "-f", "lavfi", "-i", picture, file.string()}})->exit_code ==
-            0);
-}
-
 }
 
 TEST_CASE_FIXTURE(EmptyStore, "A film that begins black gets a picture that shows something")
 {
-    fs::path video = home / "it's \"new\" 100%d 影.mp4";
-    make_media(video, "testsrc2=size=960x540:duration=4,fade=in:start_time=2:duration=1");
+    fs::path video =
+        make_media(home / "it's \"new\" 100%d 影.mp4",
+                   "-f lavfi -i testsrc2=size=960x540:duration=4,fade=in:start_time=2:duration=1");
     std::string id = create_project_files({{"name", "film"}, {"source_file", video.string()}})->at("id");
     fs::path folder = *project_dir_by_id(id);
     Allowed allowed;
