@@ -12,7 +12,6 @@
 #include "media/wav.h"
 #include "models/model_registry.h"
 #include "projects/project_facts.h"
-#include "speakers/gender_native.h"
 #include "speech/vad_analyzer.h"
 #include "voices/role_choice.h"
 #include "voices/voice_reference.h"
@@ -123,8 +122,8 @@ fs::path clean_reference(const SpeakerVoiceRequest& request, const fs::path& rec
 
 std::string find_gender(const SpeakerVoiceRequest& request, const fs::path& recording, std::stop_token stop)
 {
-    if (!request.gender.empty())
-        return request.gender;
+    if (request.gender != Gender::Unknown)
+        return std::string(gender_text(request.gender));
     Result<GenderEstimate> estimate = detect_file_gender(recording, std::move(stop));
     if (!estimate)
         log_warn(LOG, "[Pipeline] Speaker {} gender detection failed: {}", request.speaker, estimate.error());

@@ -10,6 +10,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "speakers/gender_native.h"
 #include "speakers/speaker.h"
 
 struct SpeakerVoiceRequest {
@@ -21,7 +22,7 @@ struct SpeakerVoiceRequest {
     std::string language;               // that will be spoken
     Json settings;                      // of the project
     bool clone = true;                  // false: a built-in role
-    std::string gender;                 // when it is known already: "female", "male"
+    Gender gender = Gender::Unknown;    // when it is known already
     std::vector<std::string> used;      // voices that other speakers have
 };
 

@@ -2,6 +2,7 @@
 
 #include "pipeline/voice_groups.h"
 #include "run_fixture.h"
+#include "speech/fixtures.h"
 
 using namespace std::chrono_literals;
 
@@ -135,4 +136,16 @@ TEST_CASE("Which voice a speaker gets")
     StepContext context = project.context("tts_synthesis");
     SpeechPlan plan{.language = "en", .route = &cloud, .voice_mode = 0};
     CHECK(SpeakerVoices(context, plan, analysis, finder).choose("A", "file")->voice == "en_grace");
+
+    // A built-in voice has the gender of most turns, whatever the first and longest one sounds like.
+    fs::create_directories(project.folder / "voice");
+    ffmpeg({"-f", "lavfi", "-i", "sine=220:d=6", "-f", "lavfi", "-i", "sine=110:d=4", "-filter_complex",
+            "[0][1]concat=n=2:v=0:a=1", (project.folder / "voice/vocals.wav").string()});
+    analysis.turns = {{0, 6, "A"}, {6, 8, "A"}, {8, 10, "A"}};
+    plan.crosses_languages = true;
+    finder.own_or_role = [](const SpeakerVoiceRequest& request, std::stop_token) {
+        return Result<std::optional<SpeakerVoice>>(
+            SpeakerVoice{"role", std::string(gender_text(request.gender))});
+    };
+    CHECK(SpeakerVoices(context, plan, analysis, finder).choose("A", "file")->voice == "male");
 }

@@ -117,6 +117,7 @@ Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const st
                                           .language = m_plan.language,
                                           .settings = m_context.project,
                                           .clone = clone,
+                                          .gender = clone ? Gender::Unknown : hear_gender(speaker),
                                           .used = used},
                                          m_context.stop));
     }
@@ -135,6 +136,27 @@ Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const st
                          "assign a built-in voice to this speaker (or fix its segment assignment), then "
                          "retry.",
                          speaker);
+}
+
+// What most of the speaker's turns sound like.
+Gender SpeakerVoices::hear_gender(const std::string& speaker)
+{
+    if (!m_sound) {
+        Result<GenderAudio> sound = load_gender_audio(heard_in(m_context.project_dir), m_context.stop);
+        if (!sound)
+            log_warn(LOG, "[Pipeline] Speakers' genders cannot be heard: {}", sound.error());
+        m_sound = std::move(sound).value_or(GenderAudio{});
+    }
+    std::vector<SoundSpan> turns;
+    for (const SpeakerTurn& turn : m_analysis.turns)
+        if (turn.speaker == speaker)
+            turns.push_back({turn.start, turn.end});
+    const std::vector<GenderEstimate> votes = detect_gender_per_segment(*m_sound, turns, m_context.stop);
+    const auto males = std::ranges::count(votes, Gender::Male, &GenderEstimate::gender);
+    const auto females = std::ranges::count(votes, Gender::Female, &GenderEstimate::gender);
+    log_info(LOG, "[Pipeline] Speaker {} segment gender: {} male + {} female votes ({} segments)", speaker,
+             males, females, votes.size());
+    return males > females ? Gender::Male : females > males ? Gender::Female : Gender::Unknown;
 }
 
 ChosenVoice SpeakerVoices::project_voice() const

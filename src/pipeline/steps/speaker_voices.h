@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "pipeline/steps/speech_plan.h"
+#include "speakers/gender_native.h"
 #include "speakers/speaker.h"
 #include "voices/speaker_reference.h"
 
@@ -48,10 +49,12 @@ private:
     Result<ChosenVoice> use_assigned(const std::string& speaker, const std::string& voice);
     Result<ChosenVoice> find_one(const std::string& speaker, const std::string& file_name, bool clone);
     ChosenVoice project_voice() const;
+    Gender hear_gender(const std::string& speaker);
 
     const StepContext& m_context;
     const SpeechPlan& m_plan;
     const SpeakerAnalysis& m_analysis;
     VoiceFinder m_finder;
     std::map<std::string, std::string> m_assigned, m_chosen; // by speaker
+    std::optional<GenderAudio> m_sound;                      // loaded when the first speaker is listened to
 };
