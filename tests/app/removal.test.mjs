@@ -6,13 +6,13 @@ import { run } from "./films.mjs";
 import { SOURCE, makeHome, openLumastra } from "./lumastra.mjs";
 
 // A film with a line of text at the bottom, and all models; the text detector is a real one.
-async function openWithFilm(t) {
+async function openWithFilm(t, seconds = 4) {
     const home = makeHome();
     const film = `${home}/film.mp4`;
     run("/usr/bin/python3", `${SOURCE}/tests/removal/make_removal_models.py`, `${home}/lumastra/models`,
         `${SOURCE}/third_party/ocr-models/assets/ch_PP-OCRv4_det_infer.onnx`);
     run("ffmpeg", "-v", "error", "-f", "lavfi", "-i",
-        "color=0x204060:s=1280x720:r=10:d=4,drawtext=text='The train leaves at seven':fontsize=44:fontcolor=yellow:x=400:y=630",
+        `color=0x204060:s=1280x720:r=10:d=${seconds},drawtext=text='The train leaves at seven':fontsize=44:fontcolor=yellow:x=400:y=630`,
         film);
     const app = await openLumastra(t, { home });
     await app.invoke("set_config_batch", { updates: { enable_subtitle_remove: true } });
@@ -47,7 +47,7 @@ test("A watermark is marked by hand or found, and removed", async (t) => {
 });
 
 test("Subtitles are removed; doing it again can be cancelled and leaves the result", async (t) => {
-    const { app, create } = await openWithFilm(t);
+    const { app, create } = await openWithFilm(t, 15); // long enough for the cancel to come in time
     const { id } = await create(102);
     await app.click("[data-nav=subtitle-remove]");
     await app.click("[data-action=start]");
