@@ -66,7 +66,7 @@ int main()
     if (made.exit_code != 0)
         return 1;
     const fs::path model_folder = folder / "MOSS-TTS-Nano-100M-ONNX";
-    auto model = MOSS_ENGINE.rules.load(model_folder).value();
+    auto model = MOSS_ENGINE.rules.load(model_folder, {}).value();
     auto voice = model->clone_voice({}, "en", {}).value();
     BareModel bare(model_folder);
 

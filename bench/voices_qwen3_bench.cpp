@@ -72,7 +72,7 @@ int main()
     const fs::path voice_file = folder / "voice.wav";
     run_process({.arguments = {"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "sine=300:d=2", voice_file}})
         .value();
-    auto model = QWEN3_ENGINE.rules.load(model_folder).value();
+    auto model = QWEN3_ENGINE.rules.load(model_folder, {}).value();
     auto voice = model->clone_voice(voice_file, "en", {}).value();
     BareModel bare(model_folder / "cpu_int4");
 
