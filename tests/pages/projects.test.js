@@ -38,6 +38,11 @@ test("A card leads to where the work on its project goes on", async () => {
     }
 });
 
+test("The preview of a film that is not made yet says in words how far it is", async () => {
+    const page = await openPages({ path: "/preview/p1", answers: { get_project: () => makeProject(1) } });
+    assert.match(page.text("#targetPlaceholder"), /Current progress: Created/);
+});
+
 test("A name that is taken is told by name, in a list as in the form", async () => {
     const taken = () => {
         throw "[ERR_PROJECT_NAME_EXISTS] Project name already exists";

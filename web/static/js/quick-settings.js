@@ -105,7 +105,7 @@ const QUICK_VIEWS = {
             ].map(([view, picture, label, value]) => html`
                 <button type="button" class="context-menu__item" role="menuitem" data-action="view" data-value="${view}">
                     ${ICONS[picture]}${t(label)}
-                    <span class="quick-settings__value truncate">${value}</span>${icon("chevronRight", 14)}
+                    <span class="quick-settings__value truncate" title="${value}">${value}</span>${icon("chevronRight", 14)}
                 </button>`),
         ),
     theme: () => quickChoices("theme", "Appearance", translated(Object.entries(THEME_CHOICES)), state.theme),

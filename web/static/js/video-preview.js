@@ -81,7 +81,7 @@ const VideoPreview = {
         } else {
             target.classList.add("hidden");
             targetPlaceholder?.classList.remove("hidden");
-            sayOfTarget(`${t("Video not yet generated")} (${t("Current progress")}: ${project.status})`);
+            sayOfTarget(`${t("Video not yet generated")} (${t("Current progress")}: ${getStatusLabel(project.status)})`);
         }
         this.attachSeekSync(state, ids);
     },

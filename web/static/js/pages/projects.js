@@ -147,11 +147,13 @@ function projectCard(project) {
                 <span class="status-pill ${getStatusClass(status)}" title="${getStatusLabel(status)}">
                     ${getStatusLabel(status)}
                 </span>
-                ${[CANCELLED_STATUS, FAILED_STATUS].includes(status) ? button("retry", "Retry", "refresh") : ""}
-                ${button("folder", "Open project directory", "folderOpen")}
-                ${status >= 17 && !isRunningStatus(status) ? button("edit", "Edit subtitles", "subtitles") : ""}
-                ${button("rename", "Rename", "pencil")}
-                ${button("delete", "Delete", "trash", "btn-ghost--danger")}
+                <div class="project-card__buttons">
+                    ${[CANCELLED_STATUS, FAILED_STATUS].includes(status) ? button("retry", "Retry", "refresh") : ""}
+                    ${button("folder", "Open project directory", "folderOpen")}
+                    ${status >= 17 && !isRunningStatus(status) ? button("edit", "Edit subtitles", "subtitles") : ""}
+                    ${button("rename", "Rename", "pencil")}
+                    ${button("delete", "Delete", "trash", "btn-ghost--danger")}
+                </div>
             </footer>
         </article>`;
 }
