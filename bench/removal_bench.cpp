@@ -1,6 +1,6 @@
-// A film without its subtitles against the text detector alone on the frames that it searches, and against
-// what nobody can do without: the detector beside one ffmpeg that decodes and encodes the film. Then the
-// memory that a short and a long film take.
+// The memory that a short and a long film take while their subtitles are removed. Then the time, against the
+// text detector alone on the frames that it searches, and against what nobody can do without: the detector
+// beside one ffmpeg that decodes and encodes the film.
 #include <algorithm>
 #include <chrono>
 #include <functional>
@@ -93,9 +93,15 @@ int main()
 {
     Films films;
     const SubtitleRemover remover = films.remover();
+    for (int seconds : {10, 60}) {
+        const fs::path longer = films.make(seconds);
+        fmt::print("{} s of film: at most {:.0f} MB\n", seconds,
+                   peak_megabytes([&] { remove_subtitles(longer, remover); }));
+    }
+
     constexpr int SECONDS = 6, FRAMES = SECONDS * FPS;
     const fs::path film = films.make(SECONDS);
-    std::vector<cv::Mat> searched = searched_frames(film);
+    const std::vector<cv::Mat> searched = searched_frames(film);
     double ours = 1e9, detector = 1e9, bare = 1e9;
     for (int turn = 0; turn < 5; turn++) {
         ours = std::min(ours, seconds_for([&] { remove_subtitles(film, remover); }));
@@ -109,11 +115,4 @@ int main()
         "{} frames: {:.1f} a second; {:.2f} times the detector alone, {:.2f} times the detector beside "
         "a bare ffmpeg\n",
         FRAMES, FRAMES / ours, ours / detector, ours / bare);
-
-    searched.clear();
-    for (int seconds : {10, 60}) {
-        const fs::path longer = films.make(seconds);
-        fmt::print("{} s of film: at most {:.0f} MB\n", seconds,
-                   peak_megabytes([&] { remove_subtitles(longer, remover); }));
-    }
 }
