@@ -14,7 +14,7 @@ const slots = (text) => (text.match(/\{\w+\}/g) ?? []).sort().join();
 
 test("Every language has every text, with the same places for values", async () => {
     const page = await openPages();
-    assert.deepEqual([...page.run("TRANSLATED")].sort(), Object.keys(languages).sort());
+    assert.deepEqual([...page.run("Object.keys(LANGUAGES)")].sort(), Object.keys(languages).sort());
     const english = Object.keys(languages.en);
     for (const [language, texts] of Object.entries(languages)) {
         assert.deepEqual(Object.keys(texts).sort(), english.sort(), language);
@@ -43,9 +43,11 @@ test("The language is the user's, and switches while the program runs", async ()
     const answers = { get_all_config: () => ({ default_system_language: "zh" }) };
     const page = await openPages({ answers, path: "/settings" });
     assert.equal(page.text("#pageName"), "设置");
-    await page.run("I18N").setLang("fr-CA"); // not translated yet: English
-    await page.settle();
-    assert.equal(page.text("#pageName"), "Settings");
+    for (const [language, settings] of [["fr-CA", "Paramètres"], ["zh-TW", "設定"], ["xx", "Settings"]]) {
+        await page.run("I18N").setLang(language);
+        await page.settle();
+        assert.equal(page.text("#pageName"), settings);
+    }
     assert.deepEqual(page.calls.find(([name]) => name === "set_config_batch")[1], {
         updates: { default_system_language: "fr-CA" },
     });

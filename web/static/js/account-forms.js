@@ -87,7 +87,7 @@ function accountPage(form) {
                 <p>${t("Video translation and dubbing tool")}</p>
             </section>
             <section class="login-panel">
-                <select class="form-input login-language" data-action="language" aria-label="${t("Language")}">${optionList(I18N.choices(), I18N.getLang())}</select>
+                <select class="form-input login-language" data-action="language" aria-label="${t("Language")}">${optionList(Object.entries(LANGUAGES), I18N.getLang())}</select>
                 <div class="login-card">${form}</div>
             </section>
         </main>`;

@@ -27,7 +27,6 @@ const LANGUAGES = {
     el: "Ελληνικά",
     tr: "Türkçe",
 };
-const TRANSLATED = ["en", "zh"]; // those that have a file in i18n/
 
 const I18N = {
     _lang: "en",
@@ -46,11 +45,6 @@ const I18N = {
 
     getLang() {
         return this._lang;
-    },
-
-    // The languages that the interface speaks, as [code, name].
-    choices() {
-        return Object.entries(LANGUAGES).filter(([code]) => TRANSLATED.includes(code));
     },
 
     async setLang(lang) {
@@ -89,7 +83,7 @@ const I18N = {
 
     async _load() {
         const lang = this._lang;
-        const file = [lang, lang.split("-")[0]].find((code) => TRANSLATED.includes(code)) ?? "en";
+        const file = [lang, lang.split("-")[0]].find((code) => Object.hasOwn(LANGUAGES, code)) ?? "en";
         let texts = {};
         try {
             texts = await (await fetch(api.staticUrl(`/i18n/${file}.json`))).json();

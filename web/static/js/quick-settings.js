@@ -110,7 +110,7 @@ const QUICK_VIEWS = {
         ),
     theme: () => quickChoices("theme", "Appearance", translated(Object.entries(THEME_CHOICES)), state.theme),
     accent: () => quickChoices("accent", "Accent Color", translated(Object.entries(ACCENT_CHOICES)), state.accent),
-    language: () => quickChoices("language", "Language", I18N.choices(), I18N.getLang()),
+    language: () => quickChoices("language", "Language", Object.entries(LANGUAGES), I18N.getLang()),
     font: (filter) => html`
         ${quickHeader("Interface Font")}
         ${quickMenu(t("Interface Font"), FONT_CHOICES.map((choice) =>

@@ -195,7 +195,7 @@ function languageSettings() {
         selectField({
             id: "languageSelect",
             label: t("System Language"),
-            choices: I18N.choices(),
+            choices: Object.entries(LANGUAGES),
             value: I18N.getLang(),
             attributes: html`data-action="language"`,
         }),
