@@ -27,6 +27,7 @@ const LANGUAGES = {
     el: "Ελληνικά",
     tr: "Türkçe",
 };
+const RIGHT_TO_LEFT = ["ar", "fa"]; // the pages' layout stays, and each text reads in its own direction
 
 const I18N = {
     _lang: "en",
@@ -91,6 +92,9 @@ const I18N = {
             console.warn("[I18N] The dictionary could not be read:", error.message);
         }
         if (lang !== this._lang) return; // switched again meanwhile
+        if (RIGHT_TO_LEFT.includes(file)) {
+            for (const key in texts) texts[key] = `\u202B${texts[key]}\u202C`;
+        }
         this._dict = texts;
         this._loaded = true;
         document.documentElement.lang = lang;
