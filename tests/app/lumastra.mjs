@@ -107,9 +107,16 @@ class Lumastra {
         }, `Something covers ${selector}`);
     }
     async type(selector, text) { // in place of what stands there; "\n" presses Enter
-        const id = await this.#element(selector);
-        await this.#ask(`element/${id}/clear`, {}).catch(() => {});
-        await this.#ask(`element/${id}/value`, { text: text.replaceAll("\n", "\uE007") });
+        const words = text.replace(/\n$/, "");
+        let id;
+        await until(async () => { // on a busy machine the driver loses a key now and then
+            id = await this.#element(selector);
+            await this.#ask(`element/${id}/clear`, {}).catch(() => {});
+            await this.#ask(`element/${id}/value`, { text: words });
+            return this.run(`const [field, words] = arguments;
+                return !field.matches("input, textarea") || field.value === words`, { [ELEMENT]: id }, words);
+        }, `"${words}" cannot be typed into ${selector}`);
+        if (text !== words) await this.#ask(`element/${id}/value`, { text: "\uE007" });
     }
     // Moves the mouse with its button held. A point is [share of the element's width, share of its height].
     async drag(selector, ...points) {

@@ -166,7 +166,8 @@ TEST_CASE_FIXTURE(Fixture, "stopping a download, and those that wait for it")
         ++ended;
     };
     std::jthread downloads(fetch, "whisper-ggml-base", stop.get_token());
-    while (server.requests().empty())
+    const fs::path part = get_models_dir() / "whisper-ggml-base/ggml-base.bin.part";
+    while (!fs::exists(part) || fs::file_size(part) < 50'000)
         std::this_thread::sleep_for(1ms);
     std::jthread waits(fetch, "sense-voice", stop_waiting.get_token());
     CHECK(ensure_model("silero-vad")); // a complete model waits for nobody
