@@ -166,7 +166,10 @@ class Lumastra {
         await this.#element(selector);
     }
     async waitUntil(script) { // a function body for the page that returns true in the end
-        await until(() => this.run(script), `Never true: ${script}`, () => this.text());
+        const ask = () => this.run(script).catch((error) => {
+            if (!/parse script result/.test(error.message)) throw error; // asked while the page was loaded anew
+        });
+        await until(ask, `Never true: ${script}`, () => this.text());
     }
     async screenshot(file) {
         writeFileSync(file, Buffer.from(await ask(`${this.#session}/screenshot`, "GET"), "base64"));
