@@ -99,11 +99,11 @@ int main()
                    peak_megabytes([&] { remove_subtitles(longer, remover); }));
     }
 
-    constexpr int SECONDS = 6, FRAMES = SECONDS * FPS;
+    constexpr int SECONDS = 30, FRAMES = SECONDS * FPS; // starting ffmpeg hardly counts
     const fs::path film = films.make(SECONDS);
     const std::vector<cv::Mat> searched = searched_frames(film);
     double ours = 1e9, detector = 1e9, bare = 1e9;
-    for (int turn = 0; turn < 5; turn++) {
+    for (int turn = 0; turn < 2; turn++) {
         ours = std::min(ours, seconds_for([&] { remove_subtitles(film, remover); }));
         detector = std::min(detector, seconds_for([&] { detect(remover, searched); }));
         bare = std::min(bare, seconds_for([&] {
