@@ -233,7 +233,7 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, HttpFailure* w
     set(CURLOPT_MAXREDIRS, 10L);
     set(CURLOPT_HTTPHEADER, headers.get());
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L); // else the end of a transfer waits for a silent name server
+    set(CURLOPT_QUICK_EXIT, 1L);               // else the end of a transfer waits for a silent name server
     set(CURLOPT_BUFFERSIZE, 100L * 1024);      // big files arrive faster than with 16 kB
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L); // a proxy's "200 Connection established" is no reply
     set(CURLOPT_ERRORBUFFER, static_cast<char*>(reason));
