@@ -179,7 +179,7 @@ private:
                                                double window, double onset) const
     {
         if (!std::ranges::any_of(to_code_points(written), is_alphanumeric))
-            return std::string(NOTHING_TO_SAY);
+            return "empty text";
         if (window <= 0 && !m_rules.speaks_late_onsets)
             return fmt::format("{:.2f}s window minus {:.2f}s onset offset leaves no time", window + onset,
                                onset);

@@ -17,9 +17,6 @@ using SynthesisProgress = std::function<void(int percent, std::string_view text)
 // For one of several speakers who speak one after the other: reports their progress as part of the whole.
 SynthesisProgress speaker_progress(SynthesisProgress whole, int speaker, int speaker_count);
 
-// The reason of a cue that holds no word.
-inline constexpr std::string_view NOTHING_TO_SAY = "empty text";
-
 // A cue that has no sound, or not all of it.
 struct DroppedCue {
     int index = 0; // its place in the subtitle file, from 1

@@ -111,6 +111,11 @@ TEST_CASE("One voice speaks all lines")
     dub.write_lines("target.srt", {"Bonjour", "Comment allez vous", "..."});
     dub.run().value();
     CHECK_FALSE(dub.project.hand_over.take<Shortcoming>());
+    dub.project.set({{"enable_multi_speaker", true}});
+    dub.write_lines("target.srt", {"...", "Comment allez vous", "Bien"}); // all that the first speaker says
+    dub.run().value();
+    CHECK_FALSE(dub.project.hand_over.take<Shortcoming>());
+    dub.project.set({{"enable_multi_speaker", false}});
     dub.write_lines("target.srt", {"Bonjour", std::string(20'000, 'a'), "Bien"});
     dub.run().value();
     CHECK(dub.project.hand_over.take<Shortcoming>()->message_id == "pipeline.tts_synthesis.lines_missing");

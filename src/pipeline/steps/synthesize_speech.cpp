@@ -1,9 +1,11 @@
 // The dub's voices: target.srt becomes voice/target.wav.
+#include <algorithm>
 #include <cmath>
 
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "media/audio.h"
 #include "media/wav.h"
@@ -14,6 +16,7 @@
 #include "pipeline/steps/synthesize_speakers.h"
 #include "projects/project_facts.h"
 #include "speech/vad_analyzer.h"
+#include "subtitles/srt.h"
 #include "voices/tts_platform.h"
 #include "voices/voice_onsets.h"
 
@@ -63,6 +66,16 @@ Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context,
     if (!outcome.dropped_cues.empty())
         log_warn(LOG, "[Pipeline] Dubbing has holes: {}", summarize_unvoiced_cues(outcome.dropped_cues));
     return std::move(outcome.dropped_cues);
+}
+
+// Of a line like "..." nobody misses the speech.
+bool words_are_missing(const fs::path& subtitles, std::span<const DroppedCue> dropped)
+{
+    const std::vector<SrtCue> cues = read_srt_file(subtitles).value_or(std::vector<SrtCue>());
+    return std::ranges::any_of(cues, [&](const SrtCue& cue) {
+        return std::ranges::find(dropped, cue.index, &DroppedCue::index) != dropped.end() &&
+               std::ranges::any_of(to_code_points(visible_subtitle_text(cue.text)), is_alphanumeric);
+    });
 }
 
 // ---- The track's level ----
@@ -191,7 +204,7 @@ Result<> run_tts_synthesis_step(const StepContext& context)
     std::optional<SpeakerAnalysis> speakers = find_speakers(context);
     std::vector<DroppedCue> dropped =
         TRY(speakers ? synthesize_speakers(context, plan, *speakers) : synthesize_one_voice(context, plan));
-    if (std::ranges::any_of(dropped, [](const DroppedCue& cue) { return cue.reason != NOTHING_TO_SAY; }))
+    if (words_are_missing(plan.subtitles, dropped))
         context.tell(LINES_MISSING);
     if (has_several_speakers(context.project) && !speakers)
         return {}; // a makeshift stays as it is
