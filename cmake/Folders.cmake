@@ -36,6 +36,8 @@ function(lumastra_tests name)
     add_executable(${name}_tests ${sources} ${CMAKE_SOURCE_DIR}/tests/main.cpp)
     target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(${name}_tests PRIVATE ${name} ${TESTS_LINKS} lumastra_options)
+    # Most of a test's time goes into building it.
+    target_compile_options(${name}_tests PRIVATE -O0)
     add_test(NAME ${name} COMMAND ${name}_tests)
     set_tests_properties(${name} PROPERTIES TIMEOUT ${TESTS_TIMEOUT})
 endfunction()
