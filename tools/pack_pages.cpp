@@ -1,4 +1,5 @@
-// Packs the front-end's files into one object file: pack_pages FOLDER OUTPUT.cpp
+// Packs the front-end's files into one object file: pack_pages FOLDER OUTPUT.cpp [ADDRESS FILE]...
+// FILE stands elsewhere and is served under ADDRESS.
 // Beside the .cpp stands OUTPUT.bin with every file as a Brotli stream of its own.
 #include <algorithm>
 #include <cstdlib>
@@ -63,7 +64,7 @@ std::string joined_texts(const fs::path& folder)
 
 int main(int count, char** arguments)
 {
-    if (count != 3)
+    if (count < 3 || count % 2 == 0)
         return 1;
     fs::path folder = arguments[1], source = arguments[2];
     fs::path packed = fs::path(source).replace_extension(".bin");
@@ -73,6 +74,8 @@ int main(int count, char** arguments)
         if (entry.is_regular_file())
             files["/" + entry.path().lexically_relative(folder).generic_string()] =
                 read_file(entry.path()).value();
+    for (int at = 3; at < count; at += 2)
+        files[arguments[at]] = read_file(arguments[at + 1]).value();
     files["/i18n/translations.json"] = joined_texts(folder / "i18n");
 
     std::string rows, streams, script_hashes;

@@ -34,7 +34,7 @@ Result<std::string> locate_ytdlp()
     std::error_code error;
     fs::path program = fs::read_symlink("/proc/self/exe", error);
     for (const fs::path& candidate : {
-             fs::path(YTDLP_PREBUILT),
+             fs::path(get_config_string("base_dir")) / "prebuilt-libs/linux-x64/yt-dlp/yt-dlp",
              program.parent_path() / "yt-dlp",
          })
         if (path_exists(candidate))

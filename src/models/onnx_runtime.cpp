@@ -1,19 +1,18 @@
 #include "models/onnx_runtime.h"
 
-#include <filesystem>
-
 #include <dlfcn.h>
 
+#include "base/files.h"
 #include "base/log.h"
 #include "models/native_lib_setup.h"
+#include "settings/config.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::onnx_util";
-constexpr const char* GPU_RUNTIME =
-    THIRD_PARTY "/com.github.asus4.onnxruntime/Plugins/Linux/x64/libonnxruntime.so";
-constexpr const char* CUDA_PROVIDER = THIRD_PARTY
-    "/com.github.asus4.onnxruntime.linux-x64-gpu/Plugins/Linux/x64/libonnxruntime_providers_cuda.so";
+constexpr const char* GPU_RUNTIME = "com.github.asus4.onnxruntime/Plugins/Linux/x64/libonnxruntime.so";
+constexpr const char* CUDA_PROVIDER =
+    "com.github.asus4.onnxruntime.linux-x64-gpu/Plugins/Linux/x64/libonnxruntime_providers_cuda.so";
 constexpr const char* CUDA = "CUDAExecutionProvider";
 
 void log_runtime(void*, OrtLoggingLevel, const char*, const char*, const char*, const char* message)
@@ -21,12 +20,19 @@ void log_runtime(void*, OrtLoggingLevel, const char*, const char*, const char*, 
     log_warn(LOG, "[ONNX] {}", message);
 }
 
+// Where tools/setup unpacks the runtime for NVIDIA cards, on machines with their driver.
+fs::path third_party(const char* file)
+{
+    return fs::path(get_config_string("base_dir")) / "third_party" / file;
+}
+
 const OrtApiBase* base_of_gpu_runtime()
 {
-    if (!std::filesystem::exists(GPU_RUNTIME) || !cuda_driver_available())
+    fs::path runtime = third_party(GPU_RUNTIME);
+    if (!path_exists(runtime) || !cuda_driver_available())
         return nullptr;
     // Local, so that neither copy finds the other's functions.
-    void* library = ::dlopen(GPU_RUNTIME, RTLD_NOW | RTLD_LOCAL);
+    void* library = ::dlopen(runtime.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) {
         log_warn(LOG, "[ONNX] The runtime for NVIDIA cards does not load: {}", ::dlerror());
         return nullptr;
@@ -74,7 +80,8 @@ Result<> register_cuda()
 {
     using Register = OrtStatus* (*)(OrtEnv*, const char* name, const ORTCHAR_T* library);
     try {
-        Ort::ThrowOnError(function_at<Register>(RegisterLibrary)(runtime().environment, CUDA, CUDA_PROVIDER));
+        Ort::ThrowOnError(function_at<Register>(RegisterLibrary)(runtime().environment, CUDA,
+                                                                 third_party(CUDA_PROVIDER).c_str()));
         return {};
     } catch (const Ort::Exception& error) {
         return failure("{}", error.what());

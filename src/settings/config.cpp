@@ -46,24 +46,25 @@ struct AppConfig {
     bool were_reset = false; // that file was damaged
 };
 
-// The folder of an installed program, or the source tree while the program runs from a build folder in it.
-fs::path base_folder(const fs::path& executable)
+// The source tree while the program runs from a build folder in it, known by what makes it run there.
+std::optional<fs::path> source_folder_around(fs::path folder)
 {
-    fs::path folder = executable.parent_path();
-    if (folder.empty() || is_inside(LUMASTRA_SOURCE_DIR, folder))
-        return LUMASTRA_SOURCE_DIR;
-    return folder;
+    for (; folder.has_relative_path(); folder = folder.parent_path())
+        if (path_exists(folder / "tools/setup"))
+            return folder;
+    return {};
 }
 
 Values default_values()
 {
     std::error_code unknown;
-    fs::path executable = fs::read_symlink("/proc/self/exe", unknown);
-    fs::path base = base_folder(executable);
+    fs::path folder = fs::read_symlink("/proc/self/exe", unknown).parent_path();
+    std::optional<fs::path> source = source_folder_around(folder);
+    fs::path base = source.value_or(folder);
     fs::path data = app_data_dir();
     return {
         {"base_dir", base.string()},
-        {"is_packaged", !unknown && base != LUMASTRA_SOURCE_DIR},
+        {"is_packaged", !source},
         {"static_dir", (base / "web/static").string()},
         {"translations_dir", (base / "translations").string()},
         {"assets_dir", (base / "assets").string()},

@@ -15,7 +15,8 @@ require("node:module").Module._initPaths();
 const { JSDOM, VirtualConsole } = require("jsdom");
 
 const ROOT = path.join(__dirname, "../../web/static");
-const readPageFile = (name) => fs.readFileSync(path.join(ROOT, name), "utf8");
+const FETCHED = { "js/lib/marked.js": "../../third_party/marked/lib/marked.umd.js" }; // packed beside the pages' own
+const readPageFile = (name) => fs.readFileSync(path.join(ROOT, FETCHED[name] ?? name), "utf8");
 
 const STANDARD_ANSWERS = {
     get_version: () => ({ version: "2.0.4", app_name: "Lumastra" }),

@@ -7,7 +7,7 @@ const { ROOT } = require("./pages.js");
 
 const sources = fs
     .readdirSync(path.join(ROOT, "js"), { recursive: true })
-    .filter((name) => name.endsWith(".js") && !name.startsWith("lib"))
+    .filter((name) => name.endsWith(".js"))
     .map((name) => [name, fs.readFileSync(path.join(ROOT, "js", name), "utf8")]);
 
 test("No top-level name stands twice", () => {

@@ -28,7 +28,7 @@ test("Every language has every text, with the same places for values", async () 
 test("Every text of the pages is in the dictionary", () => {
     const scripts = fs
         .readdirSync(path.join(ROOT, "js"), { recursive: true })
-        .filter((name) => name.endsWith(".js") && !name.startsWith("lib"));
+        .filter((name) => name.endsWith(".js"));
     for (const name of ["index.html", ...scripts.map((script) => `js/${script}`)]) {
         const source = readPageFile(name).replace(/^\s*\/\/.*$/gm, "");
         const inScript = [...source.matchAll(/\btf?\(\s*("(?:[^"\\]|\\.)*")/g)].map(([, text]) => JSON.parse(text));
