@@ -39,64 +39,46 @@ TEST_CASE("text becomes the numbers that Chatterbox reads")
     }
 }
 
-TEST_CASE("letters that Chatterbox does not know become those that it knows")
-{
-    struct Block {
-        char32_t first, last;
-        int folded;
-    };
-    for (auto [first, last, folded] : {
-             Block{0x0000, 0x00FF, 0},
-             Block{0x0100, 0x017F, 112},
-             Block{0x0180, 0x024F, 103},
-             Block{0x0250, 0x02FF, 0}, // phonetic letters and free-standing marks
-             Block{0x0300, 0x036F, 4},
-             Block{0x0370, 0x03FF, 39},
-             Block{0x0400, 0x052F, 52},
-             Block{0x0530, 0x058F, 1},
-             Block{0x0590, 0x05FF, 0},
-             Block{0x0600, 0x06FF, 12},
-             Block{0x0700, 0x1DFF, 0},
-             Block{0x1E00, 0x1EFF, 246},
-             Block{0x1F00, 0x1FFF, 0},
-             Block{0x2000, 0x206F, 25},
-             Block{0x2C60, 0x2C7F, 2},
-             Block{0xA720, 0xA7FF, 6},
-             Block{0xFF00, 0xFFEF, 94},
-         }) {
-        CAPTURE(std::uint32_t{first});
-        int count = 0;
-        for (char32_t character = first; character <= last; character++) {
-            const std::string text = to_utf8({&character, 1});
-            count += fold_to_vocabulary(text) != text;
-        }
-        CHECK(count == folded);
-    }
-    CHECK(fold_to_vocabulary("\u0100\u0132\u01C5\u0340\u037E\u0587\u0622\u2025\uFF21\u0101\u00E9") ==
-          "AIJDz;\u0565\u0582\u0627..A\u0101\u00E9");
-}
-
-TEST_CASE("a cue's text as Chatterbox reads it best")
+TEST_CASE("a cue's text as Chatterbox learned to read it")
 {
     struct Case {
         const char *text, *prepared;
     };
     for (auto [text, prepared] : {
-             Case{"hello world", "Hello world."},
-             Case{"okay   then", "Okay then."},
-             Case{"Note: done", "Note, done."},
-             Case{"A - B", "A, B."},
-             Case{"Hi ,", "Hi,"},
-             Case{"Really?!", "Really?!"},
-             Case{"Yes\u2026", "Yes,"},
-             Case{"\u00DFig", "SSig."},
-             Case{"x \u1E00 \u01C6 \u00E9", "X A dz \u00E9."},
-             Case{"\u03A4\u03B9\u037E", "\u03A4\u03B9;."},
-             Case{"Wait... what", "Wait,  what."},
-             Case{"\u201CNo\u201D \u2014 it\u2019s", "\"No\" - it's."},
+             Case{"Hello World", "hello world."},
+             Case{"okay   then", "okay then."},
+             Case{"Note: done", "note, done."},
+             Case{"12:30: \u0661\u0662:\u0663\u0660 or 5: 4", "12:30, \u0661\u0662:\u0663\u0660 or 5, 4."},
+             Case{"A - B", "a, b."},
+             Case{"Hi ,", "hi,"},
+             Case{"Really?!", "really?!"},
+             Case{"Yes\u2026", "yes,"},
+             Case{"\u017B\u00F3\u0142\u0107", "z\u0307o\u0301\u0142c\u0301."},
+             Case{"Wait... what", "wait,  what."},
+             Case{"\u201CNo\u201D \u2014 it\u2019s", "\"no\" - it's."},
              Case{"", ""},
          }) {
         CHECK(prepare_chatterbox_text(text, "el") == prepared);
     }
-    CHECK(prepare_chatterbox_text("at 10:05", "en") == "At ten oh five.");
+    CHECK(prepare_chatterbox_text("At 10:05", "en") == "at ten oh five.");
+}
+
+TEST_CASE("Chatterbox knows every letter of its languages")
+{
+    constexpr std::int64_t UNKNOWN = 1;
+    for (const char* text : {
+             "The quick brown fox jumps over the lazy dog; naïve café!",
+             "Pchnąć w tę łódź jeża lub ośm skrzyń fig. ZAŻÓŁĆ",
+             "Съешь же ещё этих Мой Ёж",
+             "أنا آكل الخبز، مؤمن إلى شاطئ؟",
+             "Ξεσκεπάζω την ψυχοφθόρα ΐ Ώς",
+             "PİJAMALI hasta yağız şoföre çabucak güvendi",
+             "Yxskäftbud, ge vår WC-zonmö IQ-hjälp",
+             "Høj bly gom vandt fræk sexquiz på wc",
+         }) {
+        CAPTURE(text);
+        const auto ids =
+            encode_chatterbox_text(load_chatterbox_tokenizer(), "en", prepare_chatterbox_text(text, "el"));
+        CHECK(std::ranges::count(ids, UNKNOWN) == 0);
+    }
 }
