@@ -31,6 +31,7 @@ struct SynthesisOutcome {
     std::filesystem::path audio_path;
     std::vector<DroppedCue> dropped_cues;
     std::optional<std::filesystem::path> adjusted_srt_path; // the cues at the times when they are heard
+    bool used_fallback = false; // another engine had to speak than the language's own
 };
 
 // One short text for logs and messages, which names the first three reasons.

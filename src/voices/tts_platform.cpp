@@ -147,7 +147,10 @@ Result<SynthesisOutcome> route_and_synthesize(SpeechOrder order)
         return spoken;
     log_warn(LOG, "[TtsPlatform] {} failed, falling back to {}: {}", route.models.front(),
              speech_routes().back().models.front(), spoken.error());
-    return speak_with_engine(speech_routes().back(), std::move(order.synthesis));
+    spoken = speak_with_engine(speech_routes().back(), std::move(order.synthesis));
+    if (spoken)
+        spoken->used_fallback = true;
+    return spoken;
 }
 
 Result<> ensure_speech_models(const SpeechRoute& route, std::stop_token stop)

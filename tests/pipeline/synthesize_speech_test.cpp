@@ -107,6 +107,12 @@ TEST_CASE("One voice speaks all lines")
     CHECK(dub.project.hand_over.take<Shortcoming>()->message_id == "pipeline.tts_synthesis.voice_missing");
     dub.project.set({{"voice_clone_mode", 1}});
 
+    // The engine for quality lacks the language.
+    dub.project.set({{"tts_model", "quality"}, {"target_language", "hu"}});
+    dub.run().value();
+    CHECK(dub.project.hand_over.take<Shortcoming>()->message_id == "pipeline.tts_synthesis.other_engine");
+    dub.project.set({{"tts_model", "fast"}, {"target_language", "fr"}});
+
     // So are lines that could not be spoken, but not those without a word.
     dub.write_lines("target.srt", {"Bonjour", "Comment allez vous", "..."});
     dub.run().value();

@@ -121,14 +121,13 @@ TEST_CASE("when the engine for quality fails, the other one speaks")
                       .output = start.home / "track.wav",
                       .reference = write_tone(start.home / "voice.wav", 300, 0.5, 24000, 1),
                       .language = "pl"}};
-    REQUIRE(route_and_synthesize(order));
+    CHECK_FALSE(route_and_synthesize(order).value().used_fallback);
     CHECK(read_wav_sample_rate(order.synthesis.output) == 24000);
 
-    // A recording that only MOSS can read.
-    ffmpeg({"-i", *order.synthesis.reference, "-c:a", "pcm_s24le", start.home / "24.wav"});
+    // Only MOSS speaks without a recording.
     SpeechOrder odd = order;
-    odd.synthesis.reference = start.home / "24.wav";
-    REQUIRE(route_and_synthesize(odd));
+    odd.synthesis.reference.reset();
+    CHECK(route_and_synthesize(odd).value().used_fallback);
     CHECK(read_wav_sample_rate(order.synthesis.output) == 48000);
     CHECK(release_speech_engines());
 }

@@ -160,6 +160,8 @@ Result<SpeechPlan> plan_speech(const StepContext& context)
     const std::string quality = wanted_quality(context.project);
     plan.route =
         TRY(find_speech_route(quality, plan.language, member_or(context.project, "bytedance_speaker", "")));
+    if (plan.route->tier != quality)
+        context.tell(OTHER_ENGINE);
     choose_project_voice(context, plan);
     log_info(LOG, "[Pipeline] TTS quality: {} (asked for: {})", plan.route->tier, quality);
     return plan;

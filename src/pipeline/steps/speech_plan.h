@@ -22,6 +22,8 @@ struct SpeechPlan {
 
 // The film's own voices speak, then.
 inline constexpr Shortcoming VOICE_MISSING{"pipeline.tts_synthesis.voice_missing"};
+// The quality that was chosen does not speak the language, or its model does not work.
+inline constexpr Shortcoming OTHER_ENGINE{"pipeline.tts_synthesis.other_engine"};
 inline constexpr Shortcoming LINES_MISSING{"pipeline.tts_synthesis.lines_missing"};
 
 Result<SpeechPlan> plan_speech(const StepContext& context);

@@ -114,6 +114,8 @@ Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPl
                                                                        .language = plan.language,
                                                                        .progress = progress,
                                                                        .stop = context.stop}}));
+    if (outcome.used_fallback)
+        context.tell(OTHER_ENGINE);
     return std::move(outcome.dropped_cues);
 }
 

@@ -63,6 +63,8 @@ Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context,
                        .language = plan.language,
                        .progress = [&](int percent, std::string_view) { context.report(percent); },
                        .stop = context.stop}}));
+    if (outcome.used_fallback)
+        context.tell(OTHER_ENGINE);
     if (!outcome.dropped_cues.empty())
         log_warn(LOG, "[Pipeline] Dubbing has holes: {}", summarize_unvoiced_cues(outcome.dropped_cues));
     return std::move(outcome.dropped_cues);
