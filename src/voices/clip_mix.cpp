@@ -67,7 +67,7 @@ struct PlacedItem {
             return wav.read_mono(first, count);
         // Engines speak at rates of their own. A clip is short.
         std::vector<float> all = TRY(wav.read_mono(0, wav.frames()));
-        all = resample_linear(all, wav.format().sample_rate, rate);
+        all = resample_sinc(all, wav.format().sample_rate, rate);
         all.resize(length);
         return std::vector(all.begin() + static_cast<std::ptrdiff_t>(first),
                            all.begin() + static_cast<std::ptrdiff_t>(first + count));

@@ -19,8 +19,7 @@ Result<fs::path> make_private_folder()
     return fs::path(name);
 }
 
-Result<PlanarWav> read_beginning(const fs::path& file, std::string_view tag, const char* log,
-                                 SampleSizes sizes)
+Result<PlanarWav> read_beginning(const fs::path& file, std::string_view tag, const char* log)
 {
     Result<WavReader> reader = WavReader::open(file);
     if (!reader)
@@ -28,8 +27,6 @@ Result<PlanarWav> read_beginning(const fs::path& file, std::string_view tag, con
     const auto [channels, rate, bits, kind] = reader->format();
     if (channels == 0 || rate == 0)
         return failure("Invalid WAV: {} channels at {}Hz", channels, rate);
-    if (sizes == SampleSizes::Only16And32Bits && bits != 16 && bits != 32)
-        return failure("Unsupported bit depth: {}", bits);
     log_info(log, "[{}] Reference audio: {}, {}Hz, {} channels, {} frames", tag, file.string(), rate,
              channels, reader->frames());
     if (reader->frames() > MOST_SECONDS * rate)
@@ -44,11 +41,10 @@ Result<PlanarWav> read_beginning(const fs::path& file, std::string_view tag, con
 }
 
 Result<PlanarWav> load_reference_audio(const fs::path& file, std::uint32_t converted_rate,
-                                       std::string_view tag, const char* log, std::stop_token stop,
-                                       SampleSizes sizes)
+                                       std::string_view tag, const char* log, std::stop_token stop)
 {
     if (to_lower(file.extension().string()) == ".wav")
-        return read_beginning(file, tag, log, sizes);
+        return read_beginning(file, tag, log);
     log_info(log, "[{}] Converting {} to WAV via ffmpeg", tag, file.string());
     const StagingGuard folder(TRY(make_private_folder()));
     const fs::path wav = folder.path() / "reference.wav";
@@ -59,7 +55,7 @@ Result<PlanarWav> load_reference_audio(const fs::path& file, std::uint32_t conve
         log_warn(log, "[{}] {}", tag, converted.error());
         return failure("ffmpeg conversion failed for {}", file.string());
     }
-    return read_beginning(wav, tag, log, sizes);
+    return read_beginning(wav, tag, log);
 }
 
 void highpass_80hz(std::span<float> samples, std::uint32_t sample_rate)

@@ -12,13 +12,10 @@
 #include "base/result.h"
 #include "media/wav.h"
 
-enum class SampleSizes { All, Only16And32Bits };
-
 // The first 15 seconds of any sound file, at least one sample long. What is no WAV file goes through ffmpeg,
 // which makes it one channel at `converted_rate`. `tag` and `log` are the engine's, as in EngineRules.
 Result<PlanarWav> load_reference_audio(const std::filesystem::path& file, std::uint32_t converted_rate,
-                                       std::string_view tag, const char* log, std::stop_token stop,
-                                       SampleSizes sizes = SampleSizes::All);
+                                       std::string_view tag, const char* log, std::stop_token stop);
 
 // Takes away rumble below the voice.
 void highpass_80hz(std::span<float> samples, std::uint32_t sample_rate);

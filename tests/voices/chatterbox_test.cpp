@@ -132,7 +132,7 @@ TEST_CASE("Chatterbox clones odd recordings")
     };
     for (const auto& [options, file] : {
              Case{{"-rf64", "auto"}, "other chunks first.wav"},
-             Case{{"-c:a", "pcm_s32le"}, "integers of 32 bits.wav"},
+             Case{{"-c:a", "pcm_s24le"}, "integers of 24 bits.wav"},
              Case{{"-c:a", "pcm_f32le", "-ar", "16000"}, "floats.wav"},
              Case{{"-ac", "6"}, "5.1 sound.wav"},
              Case{{"-t", "0.2"}, "200 ms.wav"},
@@ -147,8 +147,6 @@ TEST_CASE("Chatterbox clones odd recordings")
         REQUIRE_MESSAGE(voice, voice.error());
         CHECK(pitch((*voice)->speak({.text = "Hello world."}, {})) == doctest::Approx(400).epsilon(0.05));
     }
-    ffmpeg({"-i", tone, "-c:a", "pcm_s24le", folder / "24.wav"});
-    CHECK(model->clone_voice(folder / "24.wav", "en", {}).error() == "Unsupported bit depth: 24");
 }
 
 TEST_CASE("which attempts of Chatterbox are good enough to be heard")

@@ -171,7 +171,7 @@ TEST_CASE("references that Qwen3 can and cannot use")
     };
     for (const auto& [name, options] : {
              Case{"other_chunks_first.wav", {"-rf64", "auto"}},
-             Case{"whole_numbers.wav", {"-c:a", "pcm_s32le"}},
+             Case{"24_bits.wav", {"-c:a", "pcm_s24le"}},
              Case{"surround.wav", {"-ac", "6", "-ar", "96000"}},
              Case{"short.wav", {"-t", "0.2"}},
              Case{"compressed.flac", {}},
@@ -183,8 +183,6 @@ TEST_CASE("references that Qwen3 can and cannot use")
         ffmpeg(arguments);
         CHECK(pitch(folder / name) == doctest::Approx(400).epsilon(0.04));
     }
-    ffmpeg({"-i", tone, "-c:a", "pcm_s24le", folder / "24.wav"});
-    CHECK(model->clone_voice(folder / "24.wav", "en", {}).error() == "Unsupported bit depth: 24");
     REQUIRE(write_file(folder / "text.wav", "no sound"));
     CHECK_FALSE(model->clone_voice(folder / "text.wav", "en", {}));
 }

@@ -10,11 +10,9 @@ constexpr const char* LOG = "lumastra_lib::services::tts_chatterbox::engine";
 
 Result<std::vector<float>> prepare_chatterbox_reference(const fs::path& reference, std::stop_token stop)
 {
-    const PlanarWav wav = TRY(load_reference_audio(reference, CHATTERBOX_RATE, "TtsChatterbox", LOG, stop,
-                                                   SampleSizes::Only16And32Bits));
+    const PlanarWav wav = TRY(load_reference_audio(reference, CHATTERBOX_RATE, "TtsChatterbox", LOG, stop));
     std::vector<float> mono = down_mix(wav.channels);
-    if (wav.sample_rate != CHATTERBOX_RATE)
-        mono = resample_linear(mono, wav.sample_rate, CHATTERBOX_RATE);
+    mono = resample_sinc(mono, wav.sample_rate, CHATTERBOX_RATE);
     normalize_peak(mono);
     return mono;
 }

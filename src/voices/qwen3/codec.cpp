@@ -19,13 +19,12 @@ constexpr std::size_t DECODER_FRAMES = 25;
 Result<std::vector<float>> prepare_qwen3_reference(const fs::path& reference, std::uint32_t rate,
                                                    std::stop_token stop)
 {
-    const PlanarWav wav = TRY(
-        load_reference_audio(reference, rate, "TtsQwen3", REFERENCE_LOG, stop, SampleSizes::Only16And32Bits));
+    const PlanarWav wav = TRY(load_reference_audio(reference, rate, "TtsQwen3", REFERENCE_LOG, stop));
     std::vector<float> mono = down_mix(wav.channels);
     highpass_80hz(mono, wav.sample_rate);
     if (wav.sample_rate != rate) {
         log_info(REFERENCE_LOG, "[TtsQwen3] Resampling reference: {}Hz -> {}Hz", wav.sample_rate, rate);
-        mono = resample_linear(mono, wav.sample_rate, rate);
+        mono = resample_sinc(mono, wav.sample_rate, rate);
     }
     normalize_peak(mono);
     return mono;
