@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int GROUPS = 16, CACHES = 56, FRAME_SAMPLES = 1920, DECODER_FRAMES = 25;
+constexpr int GROUPS = 16, CACHES = 56, FRAME_SAMPLES = 1920, DECODER_FRAMES = 25, LEAD_IN = 10;
 
 struct BareModel {
     explicit BareModel(const fs::path& folder)
@@ -50,7 +50,7 @@ struct BareModel {
                 predictor.run(inputs);
             caches = read(1, PROMPT + frame + 1, std::move(caches));
         }
-        for (int frame = 0; frame < frames; frame += DECODER_FRAMES)
+        for (int frame = 0; frame == 0 || frame + LEAD_IN < frames; frame += DECODER_FRAMES - LEAD_IN)
             run_with_numbers(decoder, {1, DECODER_FRAMES, GROUPS});
     }
     BareGraph text_embed, talker, predictor, decoder;

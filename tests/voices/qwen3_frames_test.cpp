@@ -162,29 +162,33 @@ TEST_CASE("codes are drawn among the fifty likeliest")
     CHECK(sample_code({}, rng) == 0);
 }
 
-TEST_CASE("frames become sound in windows of 25")
+TEST_CASE("frames become sound without a seam")
 {
+    // Each sample says which frame it belongs to and how many were heard before it. Like the real decoder's,
+    // a window's sound ends 555 samples early.
     ScriptedTalker talker;
-    std::vector<std::int64_t> heard;
     talker.sessions.tok_decoder = script([&](const Inputs& inputs) {
         const Tensor& codes = inputs.at("audio_codes");
         CHECK(codes.shape() == Shape{1, 25, 16});
-        std::vector<Float16> samples;
+        std::vector<float> samples;
         for (std::size_t frame = 0; frame < 25; frame++) {
-            heard.push_back(codes.values<std::int64_t>()[frame * 16]);
-            samples.insert(samples.end(), 2, Float16{0x3C00}); // 1.0
+            const auto code = static_cast<float>(codes.values<std::int64_t>()[frame * 16]);
+            samples.insert(samples.end(), 1920, frame < 9 && code >= 9 ? -1 : code);
         }
-        return Outputs{{"waveform", tensor<Float16>({1, 1, 50}, samples)}};
+        samples.resize(25 * 1920 - 555);
+        return Outputs{{"waveform", tensor<float>({1, 1, 25 * 1920 - 555}, std::move(samples))}};
     });
-    std::vector<CodeFrame> frames;
-    for (std::int64_t code = 0; code < 60; code++)
-        frames.push_back({code});
-    CHECK(decode_codes_to_audio(talker.sessions, frames, {}).value() == std::vector<float>(120, 1));
-    REQUIRE(heard.size() == 75);
-    CHECK(heard[49] == 49);
-    CHECK(heard[59] == 59);
-    CHECK(heard[60] == 50);
-    CHECK(heard[74] == 54);
+    for (std::size_t count : {1, 25, 26, 60}) {
+        CAPTURE(count);
+        std::vector<CodeFrame> frames;
+        std::vector<float> expected;
+        for (std::size_t frame = 0; frame < count; frame++) {
+            frames.push_back({static_cast<std::int64_t>(frame)});
+            expected.insert(expected.end(), 1920, static_cast<float>(frame));
+        }
+        expected.resize(expected.size() - 555);
+        CHECK(decode_codes_to_audio(talker.sessions, frames, {}).value() == expected);
+    }
 }
 
 TEST_CASE("the time that Qwen3 gets for a text, and what it makes of it")
@@ -229,7 +233,7 @@ TEST_CASE("the time that Qwen3 gets for a text, and what it makes of it")
     });
     CHECK(speak("x").error() == "waveform neither f32 nor f16");
     talker.sessions.tok_decoder = script([&](const Inputs&) {
-        return Outputs{{"waveform", tensor<float>({1, 1, 1}, {1})}};
+        return Outputs{{"waveform", Tensor::zeros(TensorType::Float32, {1, 1, 48000})}};
     });
     CHECK(speak("x")->end == SpeechEnd::Stopped);
     CHECK(speak("x" + text(200, "\u4F60"))->end == SpeechEnd::CutOff);

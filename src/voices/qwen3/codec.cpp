@@ -1,7 +1,6 @@
 #include "voices/qwen3/codec.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/log.h"
 #include "media/resample.h"
@@ -13,8 +12,10 @@ namespace {
 constexpr const char* REFERENCE_LOG = "lumastra_lib::services::tts_qwen3::synthesis";
 constexpr const char* SPEAKER_LOG = "lumastra_lib::services::tts_qwen3::speaker";
 
-// The decoder takes this many frames at a time, no fewer.
-constexpr std::size_t DECODER_FRAMES = 25;
+// The decoder takes this many frames at a time, no fewer. How a frame sounds depends on those before it: the
+// last ones lead into the next window, and what is known of them is not heard again.
+constexpr std::size_t DECODER_FRAMES = 25, LEAD_IN = 10;
+constexpr std::size_t FRAME_SAMPLES = 1920;
 
 Result<std::vector<float>> prepare_qwen3_reference(const fs::path& reference, std::uint32_t rate,
                                                    std::stop_token stop)
@@ -52,12 +53,11 @@ Result<std::vector<float>> decode_codes_to_audio(const Qwen3Sessions& sessions,
                                                  const std::vector<CodeFrame>& frames, std::stop_token stop)
 {
     std::vector<float> samples;
-    for (std::size_t begin = 0; begin < frames.size(); begin += DECODER_FRAMES) {
-        // A shorter rest is said over and over, and heard once.
-        const std::size_t count = std::min(DECODER_FRAMES, frames.size() - begin);
+    for (std::size_t begin = 0; begin == 0 || begin + LEAD_IN < frames.size();
+         begin += DECODER_FRAMES - LEAD_IN) {
         std::vector<std::int64_t> codes;
-        for (std::size_t slot = 0; slot < DECODER_FRAMES; slot++) {
-            const CodeFrame& frame = frames[begin + slot % count];
+        for (std::size_t index = begin; index < begin + DECODER_FRAMES; index++) {
+            const CodeFrame& frame = frames[std::min(index, frames.size() - 1)];
             codes.insert(codes.end(), frame.begin(), frame.end());
         }
         auto outputs = sessions.tok_decoder->run(
@@ -68,9 +68,14 @@ Result<std::vector<float>> decode_codes_to_audio(const Qwen3Sessions& sessions,
         if (outputs->front().shape().size() != 3)
             return failure("waveform not 3D");
         const std::vector<float> heard = TRY(read_floats(outputs->front(), "waveform"));
-        const double share = static_cast<double>(heard.size() * count) / DECODER_FRAMES;
-        samples.insert(samples.end(), heard.begin(),
-                       heard.begin() + static_cast<std::ptrdiff_t>(std::round(share)));
+        // The sound of a window ends a little before its last frame does; the next one goes on from there.
+        const std::size_t known = samples.size() - begin * FRAME_SAMPLES;
+        const std::size_t filling =
+            (std::max(begin + DECODER_FRAMES, frames.size()) - frames.size()) * FRAME_SAMPLES;
+        if (heard.size() < known + filling)
+            return failure("waveform too short: {} samples", heard.size());
+        samples.insert(samples.end(), heard.begin() + static_cast<std::ptrdiff_t>(known),
+                       heard.end() - static_cast<std::ptrdiff_t>(filling));
     }
     return samples;
 }
