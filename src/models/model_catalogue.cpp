@@ -45,9 +45,13 @@ constexpr auto MOSS_SPEECH_FILES = {
 // No repository has all of them; they are the same weights in each.
 std::vector<ModelFile> qwen3_files()
 {
-    std::vector<ModelFile> files =
-        from_hub("Qwen/Qwen3-TTS-12Hz-0.6B-Base",
-                 {"config.json", "vocab.json", "merges.txt", "tokenizer_config.json"});
+    const std::string makers = "Qwen/Qwen3-TTS-12Hz-0.6B-Base";
+    std::vector<ModelFile> files = from_hub(makers, {"config.json", "tokenizer_config.json"});
+    // Damaged, these would still be read, and the speech be gibberish.
+    files.push_back({"vocab.json", makers, "vocab.json",
+                     "ca10d7e9fb3ed18575dd1e277a2579c16d108e32f27439684afa0e10b1440910"});
+    files.push_back({"merges.txt", makers, "merges.txt",
+                     "599bab54075088774b1733fde865d5bd747cbcc7a547c5bc12610e874e26f5e3"});
     std::ranges::move(
         from_hub("onnx-community/Qwen3-TTS-12Hz-0.6B-Base",
                  {"cpu_int4/manifest.json", "cpu_int4/code_predictor.onnx", "cpu_int4/codec_embed.onnx",

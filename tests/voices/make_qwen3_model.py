@@ -161,3 +161,9 @@ write_json(model / "config.json", {
     "tts_eos_token_id": special_tokens["<tts_text_eod>"],
     "talker_config": {"hidden_size": ROW, "head_dim": ROW, "codec_language_id": {"english": 2050, "german": 2053}},
 })
+
+# Only with the sums of the real files do these two count as complete.
+SUMS = {"vocab.json": "ca10d7e9fb3ed18575dd1e277a2579c16d108e32f27439684afa0e10b1440910",
+        "merges.txt": "599bab54075088774b1733fde865d5bd747cbcc7a547c5bc12610e874e26f5e3"}
+write_json(model / ".sizes.json", {"version": 1, "files": {
+    name: {"size": (model / name).stat().st_size, "etag": None, "sha256": sum} for name, sum in SUMS.items()}})

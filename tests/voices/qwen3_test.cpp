@@ -89,7 +89,7 @@ TEST_CASE("a Qwen3 folder says exactly what is wrong with it")
     CHECK(config.tts_pad_token_id == 151671);
 
     fs::remove(model / "cpu_int4/talker_cache.onnx");
-    CHECK(QWEN3_ENGINE.rules.load(model, {}).error().kind == ErrorKind::UnusableModel); // fetched anew
+    CHECK(preload_engine(QWEN3_ENGINE, model).error().kind == ErrorKind::UnusableModel); // fetched anew
 }
 
 TEST_CASE("text becomes the numbers of its byte pairs")
@@ -98,37 +98,45 @@ TEST_CASE("text becomes the numbers of its byte pairs")
     auto load = [&](const char* merges) {
         REQUIRE(write_file(
             folder / "vocab.json",
-            R"({"a": 0, "b": 1, "c": 2, "ab": 3, "bc": 4, "abc": 5, ",": 6, ".": 7, "?": 8, "Ġ": 9,)"
-            R"( "Ċ": 10, "cĠ": 11, "<|s|>": 20, "<|x|>": 21, "b c": 30, "Ã": 31})"));
+            R"({"a": 0, "b": 1, "c": 2, "ab": 3, "bc": 4, "'": 5, ",": 6, ".": 7, "..": 8, "Ġ": 9, "Ċ": 10,)"
+            R"( "Ġa": 11, "ĠĠ": 12, ".Ċ": 13, "1": 14, "11": 15, "'s": 16, "s": 17, "#": 18, "#a": 19,)"
+            R"( "Ġ.": 22, "'a": 23, "aĠ": 24, "Ã": 31, "©": 32, "Ã©": 33, "<|s|>": 20, "<|x|>": 21})"));
         REQUIRE(write_file(folder / "merges.txt", merges));
         REQUIRE(
             write_file(folder / "tokenizer_config.json",
                        R"({"added_tokens_decoder": {"40": {"content": "<|x|>"}, "41": {"content": "<|s|>a"},)"
                        R"( "abc": {"content": "b"}, "42": {}, "43": {"content": ""}}})"));
         return load_qwen3_tokenizer(
-                   {folder / "vocab.json", folder / "merges.txt", folder / "tokenizer_config.json"})
-            .value();
+            {folder / "vocab.json", folder / "merges.txt", folder / "tokenizer_config.json"});
     };
     using Ids = std::vector<std::int64_t>;
-    const Qwen3Tokenizer tokenizer = load("b c\na b\n\nb c\n#x y\nab c d\n c   Ġ \n");
+    const Qwen3Tokenizer tokenizer =
+        load("Ġ Ġ\r\nb c\r\na b\nĠ a\n\na Ġ\n. .\nĠ .\n. Ċ\n1 1\n' s\n' a\n# a\nÃ ©\n").value();
     struct Case {
         const char* text;
         Ids ids;
     };
     for (const auto& [text, ids] : {
              Case{"", {}},
-             Case{"abcb", {3, 2, 1}}, // the first rule comes first; the file's first line is none
-             Case{"abc", {5}},        // stands in the vocabulary
-             Case{"b c", {30}},       // the same, before its bytes are looked at
-             Case{"c b\n", {11, 1, 10}}, Case{"a,b...?", {0, 6, 1, 7, 7, 7, 8}},
+             Case{"abcb", {0, 4, 1}}, // the first rule comes first
+             Case{"   a", {12, 11}},  // the last blank belongs to the word
+             Case{"a a", {0, 11}},
+             Case{"11", {14, 14}},
+             Case{"a's", {0, 16}},
+             Case{"'a", {23}},
+             Case{"#a", {19}},
+             Case{" ...\na", {9, 8, 13, 0}},
              Case{"a<|s|>b<|x|><|s|>ab", {0, 20, 1, 40, 41, 1}}, // the longer of two at one place
-             Case{"a\u00E9b", {0, 31, 1}},                       // its second byte is unknown
+             Case{"e\u0301a", {33, 0}},
          }) {
         CAPTURE(text);
         CHECK(encode(tokenizer, text) == ids);
     }
-    CHECK(encode(load("#version\na b\nb c\na b"), "abcb") == Ids{0, 4, 1}); // the later rank holds
-    CHECK(encode(load("#version"), "abcb") == Ids{0, 1, 2, 1});
+    CHECK(encode(*load("#version: 0.2\na b\nb c\na b"), "abcb") == Ids{0, 4, 1}); // the later rank holds
+    for (const char* damaged : {"", "#version: 0.2", "<html>", "a b\na 1", "b c\na"}) {
+        CAPTURE(damaged);
+        CHECK(load(damaged).error().starts_with("Failed to parse merges.txt: "));
+    }
     REQUIRE(write_file(folder / "vocab.json", R"({"a": -1})"));
     CHECK(
         load_qwen3_tokenizer({folder / "vocab.json", folder / "merges.txt", folder / "tokenizer_config.json"})

@@ -7,15 +7,6 @@
 
 namespace {
 
-// Its files are fetched anew. The graphs' errors tell their kind themselves.
-template <class T>
-Result<T> as_model_error(Result<T> loaded)
-{
-    if (!loaded && loaded.error().kind == ErrorKind::Other)
-        loaded.error().kind = ErrorKind::UnusableModel;
-    return loaded;
-}
-
 class Qwen3Voice : public ClonedVoice
 {
 public:
@@ -36,7 +27,9 @@ private:
 class Qwen3Model : public SpeechModel
 {
 public:
-    explicit Qwen3Model(Qwen3Sessions sessions) : m_sessions(std::move(sessions)) {}
+    Qwen3Model(Qwen3Sessions sessions, Qwen3Tokenizer tokenizer)
+        : m_sessions(std::move(sessions)), m_tokenizer(std::move(tokenizer))
+    {}
 
     std::uint32_t sample_rate() const override { return m_sessions.config.output_sample_rate; }
     Result<std::size_t> count_tokens(std::string_view text) override
@@ -47,10 +40,6 @@ public:
                                                      const std::string& language,
                                                      std::stop_token stop) override
     {
-        // Read for each synthesis: someone who mends these files hears the difference at once.
-        const Qwen3Config& config = m_sessions.config;
-        m_tokenizer = TRY(as_model_error(
-            load_qwen3_tokenizer({config.vocab_path, config.merges_path, config.tokenizer_config_path})));
         Qwen3Speaker speaker{.language = base_language(language)};
         speaker.embedding = TRY(extract_speaker_embedding(m_sessions, reference.value(), stop));
         return std::make_unique<Qwen3Voice>(m_sessions, m_tokenizer, std::move(speaker));
@@ -61,14 +50,13 @@ private:
     Qwen3Tokenizer m_tokenizer;
 };
 
-Result<Qwen3Sessions> load_sessions(const fs::path& model_folder, std::stop_token stop)
-{
-    return load_qwen3_sessions(TRY(load_qwen3_config(model_folder)), std::move(stop));
-}
-
 Result<std::unique_ptr<SpeechModel>> load_qwen3(const fs::path& model_folder, std::stop_token stop)
 {
-    return std::make_unique<Qwen3Model>(TRY(as_model_error(load_sessions(model_folder, std::move(stop)))));
+    const Qwen3Config config = TRY(load_qwen3_config(model_folder));
+    Qwen3Tokenizer tokenizer =
+        TRY(load_qwen3_tokenizer({config.vocab_path, config.merges_path, config.tokenizer_config_path}));
+    Qwen3Sessions sessions = TRY(load_qwen3_sessions(config, std::move(stop)));
+    return std::make_unique<Qwen3Model>(std::move(sessions), std::move(tokenizer));
 }
 
 }

@@ -3,10 +3,15 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <memory>
+#include <stdexcept>
+
+#include <unicode/regex.h>
 
 #include "base/files.h"
 #include "base/json.h"
 #include "base/log.h"
+#include "base/normal_form.h"
 #include "base/numbers.h"
 #include "base/text.h"
 
@@ -31,9 +36,38 @@ std::array<std::string, 256> make_byte_characters()
     return characters;
 }
 
-bool is_punctuation(char byte)
+// Words as the model learned them: pairs are joined only within one. Each letter run keeps the one sign or
+// blank before it, each run of signs the blank before it and the line ends behind it.
+const icu::RegexPattern& word_pattern()
 {
-    return std::string_view("!\"#$%&'()*+,-./:;<=>?@[\\]^_`{|}~").contains(byte);
+    static const std::unique_ptr<icu::RegexPattern> pattern = [] {
+        UParseError place;
+        UErrorCode error = U_ZERO_ERROR;
+        std::unique_ptr<icu::RegexPattern> compiled(icu::RegexPattern::compile(
+            uR"('(?i:s|t|re|ve|m|ll|d))"
+            uR"(|[^\r\n\p{L}\p{N}]?\p{L}+)"
+            uR"(|\p{N})"
+            uR"(| ?[^\p{White_Space}\p{L}\p{N}]+[\r\n]*)"
+            uR"(|\p{White_Space}*[\r\n]+)"
+            uR"(|\p{White_Space}+(?!\P{White_Space}))" // the last blank belongs to what follows
+            uR"(|\p{White_Space}+)",
+            0, place, error));
+        if (U_FAILURE(error))
+            throw std::logic_error(u_errorName(error));
+        return compiled;
+    }();
+    return *pattern;
+}
+
+std::vector<std::string> split_words(std::string_view text)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    const auto characters = icu::UnicodeString::fromUTF8(text);
+    const std::unique_ptr<icu::RegexMatcher> matcher(word_pattern().matcher(characters, error));
+    std::vector<std::string> words;
+    while (U_SUCCESS(error) && matcher->find(error))
+        matcher->group(error).toUTF8String(words.emplace_back());
+    return words;
 }
 
 Result<std::string> read_part(const fs::path& file)
@@ -62,20 +96,25 @@ Result<std::unordered_map<std::string, std::uint32_t>> read_vocabulary(const Jso
     return vocabulary;
 }
 
-std::unordered_map<std::string, std::size_t> read_merges(std::string_view text)
+// One rule a line. What a rule joins and what it makes are tokens, or the file belongs to another vocabulary.
+Result<std::unordered_map<std::string, std::size_t>>
+read_merges(std::string_view text, const std::unordered_map<std::string, std::uint32_t>& vocabulary)
 {
     std::unordered_map<std::string, std::size_t> merges;
     std::size_t rank = 0;
-    bool is_header = true;
-    for (std::string_view whole_line : split_lines(text)) {
-        const std::string_view line = trim(whole_line);
-        if (std::exchange(is_header, false) || line.starts_with('#'))
+    if (text.starts_with("#version"))
+        text.remove_prefix(std::min(text.find('\n'), text.size()));
+    for (std::string_view line : split_lines(text)) {
+        if (line.empty())
             continue;
-        const std::size_t gap = std::min(line.find_first_of(" \t"), line.size());
-        const std::string_view right = trim(line.substr(gap));
-        if (!right.empty() && right.find_first_of(" \t") == right.npos)
-            merges[fmt::format("{} {}", line.substr(0, gap), right)] = rank++;
+        const std::size_t gap = std::min(line.find(' '), line.size() - 1);
+        const std::string left(line.substr(0, gap)), right(line.substr(gap + 1));
+        if (!vocabulary.contains(left) || !vocabulary.contains(right) || !vocabulary.contains(left + right))
+            return failure("the vocabulary lacks what \"{}\" joins", first_characters(line, 50));
+        merges.insert_or_assign(std::string(line), rank++);
     }
+    if (merges.empty())
+        return failure("it has no rules");
     return merges;
 }
 
@@ -117,8 +156,8 @@ public:
     {
         while (!text.empty()) {
             const auto [begin, length] = find_special_token(m_tokenizer, text);
-            if (begin > 0)
-                add_text(text.substr(0, begin));
+            for (const std::string& word : split_words(to_nfc(text.substr(0, begin))))
+                add_word(word);
             if (length > 0)
                 m_ids.push_back(m_tokenizer.special_tokens.at(std::string(text.substr(begin, length))));
             text.remove_prefix(begin + length);
@@ -127,19 +166,6 @@ public:
     }
 
 private:
-    void add_text(std::string_view text)
-    {
-        if (add_token(std::string(text)))
-            return;
-        std::string_view::iterator begin = text.begin();
-        while (begin != text.end()) {
-            const auto end =
-                is_punctuation(*begin) ? begin + 1 : std::find_if(begin, text.end(), is_punctuation);
-            add_word({begin, end});
-            begin = end;
-        }
-    }
-
     void add_word(std::string_view word)
     {
         static const std::array<std::string, 256> BYTE_CHARACTERS = make_byte_characters();
@@ -149,7 +175,8 @@ private:
         while (merge_best_pair(symbols)) {
         }
         for (const std::string& symbol : symbols)
-            add_token(symbol);
+            if (auto token = m_tokenizer.vocabulary.find(symbol); token != m_tokenizer.vocabulary.end())
+                m_ids.push_back(token->second);
     }
 
     bool merge_best_pair(std::vector<std::string>& symbols) const
@@ -170,15 +197,6 @@ private:
         return true;
     }
 
-    bool add_token(const std::string& token)
-    {
-        auto found = m_tokenizer.vocabulary.find(token);
-        if (found == m_tokenizer.vocabulary.end())
-            return false;
-        m_ids.push_back(found->second);
-        return true;
-    }
-
     const Qwen3Tokenizer& m_tokenizer;
     std::vector<std::int64_t> m_ids;
 };
@@ -195,7 +213,10 @@ Result<Qwen3Tokenizer> load_qwen3_tokenizer(const TokenizerFiles& files)
     if (!vocabulary)
         return failure("Failed to parse vocab.json: {}", vocabulary.error());
     tokenizer.vocabulary = *std::move(vocabulary);
-    tokenizer.merges = read_merges(TRY(read_part(files.merges)));
+    auto merges = read_merges(TRY(read_part(files.merges)), tokenizer.vocabulary);
+    if (!merges)
+        return failure("Failed to parse merges.txt: {}", merges.error());
+    tokenizer.merges = *std::move(merges);
     for (const auto& [token, id] : tokenizer.vocabulary)
         if (token.starts_with("<|") && token.ends_with("|>"))
             tokenizer.special_tokens[token] = id;
