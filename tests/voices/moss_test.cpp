@@ -79,7 +79,11 @@ TEST_CASE("a model folder says exactly what is wrong with it")
     fs::remove(model / "tokenizer.model");
     CHECK_FALSE(load_native_sessions(model));
     fs::copy(tiny_model() / "tokenizer.model", model);
-    REQUIRE(write_file(model / "moss_tts_local_decoder.onnx", "no graph"));
+    for (const char* spare : {"moss_tts_local_decoder.onnx", "moss_tts_local_fixed_sampled_frame.onnx",
+                              "../MOSS-Audio-Tokenizer-Nano-ONNX/moss_audio_tokenizer_decode_step.onnx"})
+        CHECK(fs::remove(model / spare)); // takes no memory
+    CHECK(load_native_sessions(model));
+    REQUIRE(write_file(model / "moss_tts_local_cached_step.onnx", "no graph"));
     CHECK(load_native_sessions(model).error().starts_with("Failed to load ONNX model "));
 }
 

@@ -261,7 +261,7 @@ Result<NativeConfig> load_native_config(const fs::path& model_dir)
     const Components codec{"codec_meta", codec_meta.files, config.codec_dir};
     config.codec_encode_path = TRY(codec.require("encode"));
     config.codec_decode_full_path = TRY(codec.require("decode_full"));
-    config.codec_decode_step_path = TRY(codec.require("decode_step"));
+    TRY(codec.require("decode_step")); // it belongs to every codec, but speech is decoded as a whole
 
     if (Result<> fits = check_limits(tts_meta.model_config, codec_meta.codec_config); !fits)
         return failure("This model cannot be used: {}", fits.error());

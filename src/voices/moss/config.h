@@ -48,7 +48,7 @@ struct NativeConfig {
     std::optional<std::filesystem::path> local_decoder_path;
     std::optional<std::filesystem::path> local_cached_step_path;
     std::optional<std::filesystem::path> local_fixed_sampled_frame_path;
-    std::filesystem::path codec_encode_path, codec_decode_full_path, codec_decode_step_path;
+    std::filesystem::path codec_encode_path, codec_decode_full_path;
 
     TtsMetaModelConfig model;
     CodecConfig codec_config;

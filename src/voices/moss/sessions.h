@@ -13,9 +13,9 @@ struct NativeSessions {
     NativeConfig config;
     // The large model reads the request once, then one row for each frame.
     std::unique_ptr<InferenceSession> prefill, decode_step;
-    // Three ways from its state to a frame's codes. A folder may lack some: then these are null.
-    std::unique_ptr<InferenceSession> local_decoder, local_cached_step, local_fixed_sampled_frame;
-    std::unique_ptr<InferenceSession> codec_encode, codec_decode_full, codec_decode_step;
+    // Three ways from its state to a frame's codes, of which only the best that the folder has is loaded.
+    std::unique_ptr<InferenceSession> local_cached_step, local_fixed_sampled_frame, local_decoder;
+    std::unique_ptr<InferenceSession> codec_encode, codec_decode_full;
 };
 
 Result<NativeSessions> load_native_sessions(const std::filesystem::path& model_dir,

@@ -25,7 +25,8 @@ struct Qwen3Config {
     std::filesystem::path model_dir;
     std::filesystem::path precision_dir; // "cpu_int4", "cpu_fp16" or "cpu_fp32" in it
     std::filesystem::path text_embed_path, talker_cache_path, code_predictor_path;
-    std::filesystem::path speaker_encoder_path, tok_encoder_path, tok_decoder_path;
+    std::filesystem::path speaker_encoder_path, tok_decoder_path;
+    std::filesystem::path tok_encoder_path; // belongs to the model; nothing here needs it
     std::filesystem::path embeddings_dir;
     std::filesystem::path vocab_path, merges_path, tokenizer_config_path;
 

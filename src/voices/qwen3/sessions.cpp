@@ -23,7 +23,6 @@ constexpr Graph GRAPHS[] = {
     {"talker_cache", &Qwen3Config::talker_cache_path, &Qwen3Sessions::talker_cache, 5},
     {"code_predictor", &Qwen3Config::code_predictor_path, &Qwen3Sessions::code_predictor},
     {"speaker_encoder", &Qwen3Config::speaker_encoder_path, &Qwen3Sessions::speaker_encoder},
-    {"tok_encoder", &Qwen3Config::tok_encoder_path, &Qwen3Sessions::tok_encoder, 0},
     {"tok_decoder", &Qwen3Config::tok_decoder_path, &Qwen3Sessions::tok_decoder},
 };
 
@@ -42,8 +41,6 @@ const char* type_name(TensorType type)
 // Shows where a model file does not fit this program.
 void log_session_outputs(const Graph& graph, const std::vector<TensorInfo>& outputs)
 {
-    if (graph.outputs_to_log == 0)
-        return;
     log_debug(LOG, "[TtsShared] {} outputs ({} total):", graph.name, outputs.size());
     for (std::size_t index = 0; index < std::min(outputs.size(), graph.outputs_to_log); index++)
         log_debug(LOG, "[TtsShared]   output[{}]: name={}, dtype={}", index, outputs[index].name,

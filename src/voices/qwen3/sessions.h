@@ -15,7 +15,7 @@ struct Qwen3Sessions {
     std::unique_ptr<InferenceSession> talker_cache;   // the large model, with a memory of what it has read
     std::unique_ptr<InferenceSession> code_predictor; // from its state to the other codes of a frame
     std::unique_ptr<InferenceSession> speaker_encoder;
-    std::unique_ptr<InferenceSession> tok_encoder, tok_decoder; // between sound and codes
+    std::unique_ptr<InferenceSession> tok_decoder; // from codes to sound
     TensorType talker_cache_floats = TensorType::Float16, code_predictor_floats = TensorType::Float16;
 
     EmbeddingRows talker_codec_embedding;           // for the first code of a frame
