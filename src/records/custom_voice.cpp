@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "media/probe.h"
 #include "settings/config.h"
 
 namespace {
@@ -85,6 +86,9 @@ Result<> check_source_file(const fs::path& file)
     if (!contains(SOUND_FILES, ascii_lower(file.extension().string())))
         return coded_failure("ERR_FILE_TYPE_UNSUPPORTED",
                              "Unsupported file format, supported formats: mp3, wav, m4a");
+    const MediaInfo info = TRY(probe_media(file));
+    if (!info.has_audio || info.duration.value_or(0) <= 0)
+        return coded_failure("ERR_NO_AUDIO", "The recording holds no sound");
     return {};
 }
 

@@ -4,13 +4,14 @@
 
 #include "base/files.h"
 #include "projects/empty_store.h"
+#include "support/media_files.h"
 
 namespace {
 
 struct VoiceLibrary : EmptyStore {
     fs::path folder = home / "lumastra/assets/custom_samples";
     std::string recording = home / "Take.WAV";
-    VoiceLibrary() { REQUIRE(write_file(recording, "sound")); }
+    VoiceLibrary() { make_media(recording, "-f lavfi -i sine=440:d=0.1"); }
     int files() const { return static_cast<int>(std::distance(fs::directory_iterator(folder), {})); }
 };
 
@@ -38,7 +39,7 @@ TEST_CASE("A voice from its creation to its end")
               .starts_with("[ERR_ALREADY_EXISTS]"));
     REQUIRE(create_custom_voice("my voice", "de", library.recording, 0));
     CHECK(read_custom_voices() == Json{{"en", {{"my_voice", 1}}}, {"de", {{"my_voice", 0}}}});
-    CHECK(*read_file(custom_voice_audio("en", "my_voice").value()) == "sound");
+    CHECK(*read_file(custom_voice_audio("en", "my_voice").value()) == *read_file(library.recording));
 
     CHECK(toggle_custom_voice("de", "my_voice").value().enabled == 1);
     CHECK(toggle_custom_voice("de", "nobody").error().starts_with("[ERR_VOICE_NOT_FOUND]"));
@@ -58,6 +59,10 @@ TEST_CASE("What cannot become a voice leaves no trace")
     VoiceLibrary library;
     std::string other = library.home / "voice.ogg";
     REQUIRE(write_file(other, ""));
+    std::string text = library.home / "text.mp3", picture = library.home / "picture.m4a";
+    REQUIRE(write_file(text, "no sound"));
+    make_media(picture, "-f lavfi -i color=s=32x32:d=0.1 -f mp4");
+    std::string empty = make_media(library.home / "empty.wav", "-f lavfi -i sine=440 -t 0");
     struct Case {
         std::string name, language, file;
         int enabled;
@@ -69,7 +74,8 @@ TEST_CASE("What cannot become a voice leaves no trace")
           Case{"a", "zh-tw", library.recording, 1, "ERR_LANGUAGE_UNSUPPORTED"},
           Case{"a", "en", "", 1, "ERR_FILE_EMPTY"}, Case{"a", "en", library.recording, 2, "ERR_NAME_INVALID"},
           Case{"a", "en", library.home.path(), 1, "ERR_VOICE_NOT_FOUND"},
-          Case{"a", "en", other, 1, "ERR_FILE_TYPE_UNSUPPORTED"},
+          Case{"a", "en", other, 1, "ERR_FILE_TYPE_UNSUPPORTED"}, Case{"a", "en", text, 1, "ERR_NO_AUDIO"},
+          Case{"a", "en", picture, 1, "ERR_NO_AUDIO"}, Case{"a", "en", empty, 1, "ERR_NO_AUDIO"},
           Case{"!!", "en", library.recording, 1, "ERR_NAME_INVALID"}}) {
         CAPTURE(voice.code);
         Result<CustomVoice> made = create_custom_voice(voice.name, voice.language, voice.file, voice.enabled);
