@@ -1,3 +1,4 @@
+#include "base/jobs.h"
 #include "commands/answers.h"
 #include "commands/tables.h"
 #include "download/cookie_login.h"
@@ -8,9 +9,11 @@
 
 namespace {
 
-Result<JsonRecord> answer_video(const CallContext& call, const std::string& url)
+Result<JsonRecord> answer_video(const CallContext& call, const std::string& url,
+                                const std::optional<std::string>& project_id)
 {
-    const VideoInfo info = TRY(get_video_info(url, call.stop));
+    Job job(DOWNLOAD_JOB, project_id.value_or(url), call.stop);
+    const VideoInfo info = TRY(get_video_info(url, job.stop()));
     JsonRecord formats = JsonRecord::array();
     for (const FormatInfo& format : info.formats)
         formats.push_back({{"quality", format.quality},
@@ -56,7 +59,7 @@ Result<JsonRecord> answer_cleared_cookies(const CallContext& call, const std::st
 std::vector<Command> download_commands()
 {
     return {
-        command("parse_video", Runs::Task, {"url"}, answer_video),
+        command("parse_video", Runs::Task, {"url", "projectId"}, answer_video),
         command("start_download", Runs::Task,
                 {"url", "title", "thumbnail", "platform", "formatId", "qualityLabel", "format", "projectId"},
                 [](const CallContext& call, const std::string& url, const std::string& title,

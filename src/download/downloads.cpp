@@ -17,6 +17,7 @@
 #include "download/thumbnail.h"
 #include "download/ytdlp.h"
 #include "media/ffmpeg.h"
+#include "media/probe.h"
 #include "projects/project.h"
 #include "settings/config.h"
 
@@ -26,7 +27,6 @@ using namespace std::chrono_literals;
 
 constexpr const char* LOG = "download_core::download";
 constexpr const char* SERVICE_LOG = "lumastra_lib::services::download";
-constexpr const char* JOB = "download";
 
 std::int64_t seconds_since_1970()
 {
@@ -84,7 +84,7 @@ private:
                     YtdlpRun run, ChildProcess child)
         : m_record(std::move(record)), m_project_id(std::move(project_id)), m_settings(std::move(settings)),
           m_folder(std::move(folder)), m_run(std::move(run)), m_child(std::move(child)),
-          m_job(std::make_unique<Job>(JOB, m_record.id)), m_file(m_record.download_dir)
+          m_job(std::make_unique<Job>(DOWNLOAD_JOB, m_record.id)), m_file(m_record.download_dir)
     {}
     void read_output(std::string_view line);
     void read_errors(std::string_view line);
@@ -117,6 +117,12 @@ Result<std::unique_ptr<RunningDownload>> RunningDownload::start(DownloadRecord r
         select_download_format(request.format_id, request.quality_label),
         "--merge-output-format",
         "mp4",
+        // The net may be gone for two minutes. A film with holes is none.
+        "--retry-sleep",
+        "http:exp=1:20",
+        "--retry-sleep",
+        "fragment:exp=1:20",
+        "--abort-on-unavailable-fragments",
         // yt-dlp runs in the download's folder, whose name could hold what a template expands.
         "-o",
         "%(title).200B.%(ext)s",
@@ -137,7 +143,7 @@ Result<std::unique_ptr<RunningDownload>> RunningDownload::start(DownloadRecord r
 
 void RunningDownload::follow(std::stop_token program_ends)
 {
-    std::stop_callback cancel(program_ends, [&] { cancel_job(JOB, m_record.id); });
+    std::stop_callback cancel(program_ends, [&] { cancel_job(DOWNLOAD_JOB, m_record.id); });
     Lines output, errors;
     Result<ProcessResult> result = follow_process(
         std::move(m_child), m_job->stop(),
@@ -190,14 +196,23 @@ void RunningDownload::note_progress(const ProgressLine& line)
     });
 }
 
+// Some sites answer with a web page under the film's name.
+bool holds_media(const fs::path& file)
+{
+    Result<MediaInfo> info = probe_media(file);
+    return info && (info->video || info->has_audio);
+}
+
 // Brings the record to its last state; gives the error text, empty when nothing went wrong.
 std::string RunningDownload::end(const Result<ProcessResult>& result)
 {
+    const bool has_ended_well = result && result->exit_code == 0;
     std::optional<fs::path> file;
-    if (result && result->exit_code == 0)
+    if (has_ended_well)
         file = m_file.find();
+    const bool is_film = file && holds_media(*file);
     std::string error;
-    if (file) {
+    if (is_film) {
         std::error_code ignored;
         std::uintmax_t size = fs::file_size(*file, ignored);
         m_record.status = DownloadStatus::Completed;
@@ -215,8 +230,10 @@ std::string RunningDownload::end(const Result<ProcessResult>& result)
         else
             log_warn(LOG, "[Download] failed, raw stderr follows:\n{}", trim(m_errors));
         if (!cancelled)
-            error = fmt::format("[{}]", map_ytdlp_error(m_errors));
-        remove_unfinished_folder(m_record);
+            error = fmt::format("[{}]", file ? "ERR_DOWNLOAD_NO_FILM" : map_ytdlp_error(m_errors));
+        // Only a project's next try goes on with what is there.
+        if (cancelled || has_ended_well || m_project_id.empty())
+            remove_unfinished_folder(m_record);
     }
     auto changed = change_download_record(m_record.id, [&](DownloadRecord& stored) {
         if (m_record.status == DownloadStatus::Completed)
@@ -226,7 +243,7 @@ std::string RunningDownload::end(const Result<ProcessResult>& result)
     });
     if (!changed)
         log_error(LOG, "[Download] Failed to update history record: {}", changed.error());
-    if (file) {
+    if (is_film) {
         m_record.downloaded_at = seconds_since_1970(); // the history keeps the start
         if (auto saved = save_download_metadata(m_record); !saved)
             log_error(LOG, "[Download] Failed to save metadata: {}", saved.error());
@@ -285,6 +302,31 @@ fs::path base_folder(const std::string& project_id)
     return user_download_storage_path();
 }
 
+// The project's last try, when it ended before the film was whole.
+std::optional<DownloadRecord> unfinished_try(const Json& project)
+{
+    std::vector<DownloadRecord> records = load_download_history().value_or(std::vector<DownloadRecord>{});
+    auto found = std::ranges::find(records, member_or(project, "download_id", ""), &DownloadRecord::id);
+    if (found == records.end() ||
+        (found->status != DownloadStatus::Failed && found->status != DownloadStatus::Interrupted))
+        return {};
+    return *found;
+}
+
+// yt-dlp goes on with what lies in a folder, so it must be the same film in the same quality. What nobody can
+// go on with is deleted.
+std::optional<DownloadRecord> try_to_go_on_with(const DownloadRequest& request, const std::string& url)
+{
+    std::optional<Json> project = load_project_record(request.project_id);
+    std::optional<DownloadRecord> last = project ? unfinished_try(*project) : std::nullopt;
+    if (!last)
+        return {};
+    if (last->url == url && member_or(*project, "download_format_id", "") == request.format_id)
+        return last;
+    remove_unfinished_folder(*last);
+    return {};
+}
+
 Result<std::string> start_in(const fs::path& base, const DownloadRequest& request,
                              const std::stop_token& stop)
 {
@@ -293,10 +335,11 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
         return std::unexpected(user_cancelled_error());
     std::string ytdlp = TRY(locate_ytdlp());
     DownloadSettings settings = TRY(load_download_settings());
-    std::string id = random_uuid();
+    std::optional<DownloadRecord> last = try_to_go_on_with(request, url);
+    std::string id = last ? last->id : random_uuid();
     log_info(LOG, "[Download] download_id={}, binary={}", id, ytdlp);
 
-    fs::path folder = base / download_folder_name(request.title, id);
+    fs::path folder = last ? fs::path(last->download_dir) : base / download_folder_name(request.title, id);
     std::error_code error;
     fs::create_directories(folder, error);
     if (error) {
@@ -319,17 +362,21 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
     };
     auto running = RunningDownload::start(record, request, ytdlp, std::move(settings));
     if (!running) {
-        remove_unfinished_folder(record);
+        if (!last)
+            remove_unfinished_folder(record);
         return std::unexpected(running.error());
     }
     Result<> saved = change_download_history([&](std::vector<DownloadRecord>& records) {
+        std::erase_if(records, [&](const DownloadRecord& earlier) { return earlier.id == id; });
         records.insert(records.begin(), record);
         return true;
     });
     if (!saved)
         log_error(LOG, "[Download] Failed to save initial history record: {}", saved.error());
     if (!request.project_id.empty())
-        (void)update_project_fields(request.project_id, {{"download_id", id}, {"error_message", nullptr}});
+        (void)update_project_fields(
+            request.project_id,
+            {{"download_id", id}, {"download_format_id", request.format_id}, {"error_message", nullptr}});
     background_tasks().spawn(
         fmt::format("download-{}", id_prefix(id)),
         [running = std::move(*running)](std::stop_token program_ends) { running->follow(program_ends); });
@@ -363,7 +410,7 @@ Result<std::string> start_download(DownloadRequest request, std::stop_token stop
 
 bool is_downloading(const std::string& id)
 {
-    return is_job_at_work(JOB, id);
+    return is_job_at_work(DOWNLOAD_JOB, id);
 }
 
 void remove_unfinished_folder(const DownloadRecord& record)
@@ -378,7 +425,7 @@ void remove_unfinished_folder(const DownloadRecord& record)
 
 bool cancel_download(const std::string& id)
 {
-    if (!cancel_job(JOB, id)) {
+    if (!cancel_job(DOWNLOAD_JOB, id)) {
         log_warn(LOG, "Download {} not found", id);
         return false;
     }

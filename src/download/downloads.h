@@ -22,10 +22,13 @@ struct DownloadRequest {
 // Returns the download's id once yt-dlp runs. `stop` ends the preparations, not the download.
 Result<std::string> start_download(DownloadRequest request, std::stop_token stop = {});
 
+// Of downloads by their id, and of looks at a project's address by the project's.
+inline constexpr const char* DOWNLOAD_JOB = "download";
+
 // False when no such download runs. Otherwise it has ended on return, and left nothing behind.
 bool cancel_download(const std::string& id);
 
 bool is_downloading(const std::string& id); // also while a cancelled one ends
 
-// What yt-dlp was fetching when it ended. Another try has a folder of its own.
+// What yt-dlp was fetching when it ended. The next try for the same project and quality would go on with it.
 void remove_unfinished_folder(const DownloadRecord& record);

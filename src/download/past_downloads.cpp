@@ -91,9 +91,12 @@ Result<bool> delete_download_record(const std::string& id)
 void recover_interrupted_downloads()
 {
     remove_leftover_cookies();
-    for (const DownloadRecord& record : mark_interrupted_downloads().value_or(std::vector<DownloadRecord>{}))
-        remove_unfinished_folder(record);
+    auto interrupted = mark_interrupted_downloads().value_or(std::vector<DownloadRecord>{});
     for (const auto& project : list_project_records(ProjectType::VideoDownload)) {
+        // The project's next try goes on with what is there.
+        std::erase_if(interrupted, [&](const DownloadRecord& record) {
+            return record.id == member_or(*project, "download_id", "");
+        });
         ProjectStatus status{member_or(*project, "status", 0)};
         if ((status != ProjectStatus::Processing && status != ProjectStatus::ExtractingAudio) ||
             is_downloading(member_or(*project, "download_id", "")))
@@ -102,4 +105,6 @@ void recover_interrupted_downloads()
             !updated)
             log_warn(LOG, "[Download] Failed to recover an interrupted download: {}", updated.error());
     }
+    for (const DownloadRecord& record : interrupted)
+        remove_unfinished_folder(record);
 }

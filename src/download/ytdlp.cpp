@@ -98,6 +98,12 @@ std::string_view map_ytdlp_error(std::string_view errors)
         return "ERR_DOWNLOAD_SITE_BLOCKED";
     if (has("[Errno 28]") || has("No space left on device")) // the words may be in the user's language
         return "ERR_DISK_FULL";
+    if (has("HTTP Error 404") || has("HTTP Error 410") || has("Video unavailable") || has("does not exist"))
+        return "ERR_DOWNLOAD_NOT_FOUND";
+    if (has("Use --cookies") || has("Private video") || has("Sign in"))
+        return "ERR_DOWNLOAD_SIGN_IN_NEEDED";
+    if (has("<urlopen error") || has("Failed to resolve") || has("[Errno 104]") || has("timed out"))
+        return "ERR_NETWORK";
     return "ERR_DOWNLOAD_YTDLP_FAILED";
 }
 

@@ -40,6 +40,9 @@ public:
                                                  offset > 1'000'000 ? 1 : 65536);
                 });
         });
+        m_server.Get("/page.mp4", [](const httplib::Request&, httplib::Response& response) {
+            response.set_content("<html>Please wait</html>", "video/mp4");
+        });
         m_port = m_server.bind_to_any_port("127.0.0.1");
         m_thread = std::jthread([this] { m_server.listen_after_bind(); });
     }
@@ -168,12 +171,51 @@ TEST_CASE("A cancelled download leaves no process and no file")
     CHECK(delete_project_files(project));
 }
 
+TEST_CASE("A web page under a film's name is no film")
+{
+    NewUser user;
+    TemporaryFolder folder;
+    Site site(folder.path());
+    EventCapture events;
+    std::string id = start_download({.url = site.address("page.mp4"), .format_id = "best"}).value();
+    CHECK(wait_for_end(events, id)["error_message"] == "[ERR_DOWNLOAD_NO_FILM]");
+    CHECK_FALSE(path_exists(record_of(id).download_dir));
+}
+
+TEST_CASE("A download that broke off goes on where it ended, in the same quality")
+{
+    NewUser user;
+    std::string project = new_project("Film");
+    auto run = [&](const std::string& format) {
+        EventCapture events;
+        std::string id = start_download({.url = "x", .format_id = format, .project_id = project}).value();
+        wait_for_end(events, id);
+        return record_of(id);
+    };
+    pretend_ytdlp(user.home / "yt-dlp", "echo half >> film.mp4.part; exit 1");
+    fs::path part = fs::path(run("best").download_dir) / "film.mp4.part";
+    CHECK(fs::path(run("best").download_dir) == part.parent_path());
+    CHECK(read_file(part).value() == "half\nhalf\n");
+
+    // The same after a kill.
+    REQUIRE(change_download_history([&](auto& records) {
+        records.front().status = DownloadStatus::Downloading;
+        return records.size() == 1;
+    }));
+    recover_interrupted_downloads();
+    run("best");
+    CHECK(read_file(part).value() == "half\nhalf\nhalf\n");
+
+    CHECK(fs::path(run("worst").download_dir) != part.parent_path());
+    CHECK_FALSE(path_exists(part));
+}
+
 TEST_CASE("A failure says why, also to who left the page")
 {
     NewUser user;
-    EventCapture events;
     std::string project = new_project("Film");
     auto run = [&] {
+        EventCapture events;
         std::string id = start_download({.url = "x", .format_id = "best", .project_id = project}).value();
         return wait_for_end(events, id)["error_message"].get<std::string>();
     };
@@ -200,8 +242,9 @@ TEST_CASE("A film's folder has its picture, and tells when the film was complete
     NewUser user;
     TemporaryFolder folder;
     REQUIRE(write_file(folder / "picture.png", "picture"));
+    fs::path film = make_media(folder / "film.mp4", "-f lavfi -i testsrc2=s=64x64:d=1");
     Site site(folder.path());
-    pretend_ytdlp(user.home / "yt-dlp", "sleep 1; echo film > film.mp4");
+    pretend_ytdlp(user.home / "yt-dlp", fmt::format("sleep 1; cp {} film.mp4", film.string()));
     EventCapture events;
     std::string id =
         start_download({.url = "x", .thumbnail = site.address("picture.png"), .format_id = "best"}).value();

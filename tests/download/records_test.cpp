@@ -223,6 +223,14 @@ TEST_CASE("Reasons of yt-dlp's failures")
              std::pair{"ERROR: Unsupported URL: x", "ERR_DOWNLOAD_URL_UNSUPPORTED"},
              std::pair{"Fresh cookies (not necessarily logged in) are needed", "ERR_DOWNLOAD_SITE_BLOCKED"},
              std::pair{"[Errno 28] Kein Platz mehr", "ERR_DISK_FULL"},
+             std::pair{"ERROR: [generic] Unable to download webpage: HTTP Error 404: Not Found",
+                       "ERR_DOWNLOAD_NOT_FOUND"},
+             std::pair{"ERROR: [youtube] x: Private video. Sign in if you've been granted access",
+                       "ERR_DOWNLOAD_SIGN_IN_NEEDED"},
+             std::pair{"ERROR: Only for registered users. Use --cookies, --username",
+                       "ERR_DOWNLOAD_SIGN_IN_NEEDED"},
+             std::pair{"ERROR: Unable to download webpage: <urlopen error [Errno -3] Keine Antwort>",
+                       "ERR_NETWORK"},
              std::pair{"", "ERR_DOWNLOAD_YTDLP_FAILED"},
          }) {
         CAPTURE(text);

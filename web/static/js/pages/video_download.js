@@ -8,9 +8,10 @@ function drawDownloadEditor(area, project, signal, { isNew = false } = {}) {
     return isNew ? editor.parse() : editor.draw();
 }
 
+// Also ends a look at the project's address.
 async function cancelProjectDownload(projectId) {
     const { download_id: downloadId } = await loadProject(projectId);
-    if (downloadId) await host.invoke("cancel_download", { downloadId });
+    for (const id of [projectId, downloadId]) if (id) await host.invoke("cancel_download", { downloadId: id });
 }
 
 class DownloadEditor {
@@ -20,7 +21,10 @@ class DownloadEditor {
             parse: () => this.parse(),
             chooseFormat: () => this.loadFormats(),
             download: () => this.start(),
-            cancel: () => cancelProjectDownload(project.id),
+            cancel: () => {
+                this.isCancelled = true;
+                return cancelProjectDownload(project.id);
+            },
             openFolder: () => openProjectDir(this.project.output_path.replace(/\/[^/]*$/, "")),
             translate: () => requestNewProject(this.project.output_path),
         }, signal);
@@ -75,9 +79,10 @@ class DownloadEditor {
     }
 
     showProblem(error, fallback, action) {
+        if (this.isCancelled) return this.draw();
         const message = displayError(error, fallback);
         console.warn("[Download]", message);
-        this.show(html`<p class="text-error" role="alert">${message}</p>${actionButton(action, "Retry")}`);
+        return this.show(html`<p class="text-error" role="alert">${message}</p>${actionButton(action, "Retry")}`);
     }
 
     async reload() {
@@ -91,9 +96,8 @@ class DownloadEditor {
             toast(t("No video URL"), "error");
             return;
         }
-        this.show(workingLine(t("Parsing video info...")));
         try {
-            const info = await host.invoke("parse_video", { url });
+            const info = await this.lookAtAddress(t("Parsing video info..."));
             const fields = {
                 video_title: info.title ?? "",
                 video_thumbnail: info.thumbnail ?? "",
@@ -109,10 +113,16 @@ class DownloadEditor {
         }
     }
 
+    // Some sites answer a byte now and then, for ever.
+    lookAtAddress(text) {
+        this.isCancelled = false;
+        this.show(html`${workingLine(text)}${actionButton("cancel", "Cancel", "secondary")}`);
+        return host.invoke("parse_video", { url: this.project.video_url, projectId: this.project.id });
+    }
+
     async loadFormats() {
-        this.show(workingLine(t("Loading formats...")));
         try {
-            this.showFormats(await host.invoke("parse_video", { url: this.project.video_url }));
+            this.showFormats(await this.lookAtAddress(t("Loading formats...")));
         } catch (error) {
             this.showProblem(error, t("Failed to load formats"), "chooseFormat");
         }
@@ -124,7 +134,10 @@ class DownloadEditor {
             { format_id: "best", quality: t("Best Quality"), format: "mp4", has_audio: true },
             { format_id: "worst", quality: t("Worst Quality"), format: "mp4", has_audio: true },
         ];
-        const value = info.formats.at(-1)?.format_id ?? "best"; // yt-dlp lists the best last
+        // A download that broke off goes on in its own quality. yt-dlp lists the best last.
+        const isOffered = (format) => this.formats.some(({ format_id: id }) => id === format);
+        const before = this.project.download_format_id;
+        const value = isOffered(before) ? before : info.formats.at(-1)?.format_id ?? "best";
         const choices = this.formats.map(({ format_id: id, quality, format, filesize, has_audio: hasAudio }) => {
             const size = filesize ? ` (~${formatSize(filesize)})` : "";
             return [id, `${quality} - ${format}${size}${hasAudio ? "" : ` (${t("Auto-merge audio")})`}`];
