@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr const char* LOG = "lumastra_lib::services::editor";
+
 // What is about to be written. While this file is there, the change has happened, and only has to reach the
 // files that it names.
 constexpr const char* JOURNAL = "unfinished_change.json";
@@ -21,6 +23,20 @@ Result<> apply(const fs::path& project_folder, const FileChanges& changes)
             return failure("Failed to remove {}: {}", file.string(), system_error(error));
     }
     return {};
+}
+
+// Projects are passed on between people, so a journal may come from anywhere.
+Result<FileChanges> read_changes(const fs::path& project_folder, const Json& journal)
+{
+    if (!journal.is_object())
+        return failure("it names no files");
+    FileChanges changes;
+    for (const auto& [name, bytes] : journal.items()) {
+        if (!is_inside(project_folder, project_folder / name))
+            return failure("{} is no file of the project", name);
+        changes[name] = TRY(read_json_as<std::optional<std::string>>(bytes));
+    }
+    return changes;
 }
 
 Result<> finish(const fs::path& project_folder, const FileChanges& changes)
@@ -54,10 +70,12 @@ Result<> finish_interrupted_change(const fs::path& project_folder)
     std::optional<Json> journal = TRY(read_json_or_set_aside(file));
     if (!journal)
         return {};
-    FileChanges changes;
-    for (const auto& [name, bytes] : journal->items())
-        changes[name] = TRY(read_json_as<std::optional<std::string>>(bytes));
-    log_info("lumastra_lib::services::editor", "[Editor] Finishing an interrupted change of {} files",
-             changes.size());
-    return finish(project_folder, changes);
+    Result<FileChanges> changes = read_changes(project_folder, *journal);
+    if (!changes) {
+        log_warn(LOG, "[Editor] {} is set aside: {}", file.string(), changes.error());
+        TRY(set_aside(file));
+        return {};
+    }
+    log_info(LOG, "[Editor] Finishing an interrupted change of {} files", changes->size());
+    return finish(project_folder, *changes);
 }

@@ -15,5 +15,6 @@ using FileChanges = std::map<std::string, std::optional<std::string>>;
 // The caller holds the project's lock, see open_edited_project().
 Result<> change_files(const std::filesystem::path& project_folder, const FileChanges& changes);
 
-// Brings to an end what a killed program had begun.
+// Brings to an end what a killed program had begun. A journal that names anything outside the project's
+// folder is set aside, and nothing of it done.
 Result<> finish_interrupted_change(const std::filesystem::path& project_folder);

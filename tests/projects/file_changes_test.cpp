@@ -6,6 +6,7 @@
 #include <doctest/doctest.h>
 
 #include "base/files.h"
+#include "base/json.h"
 #include "base/process.h"
 #include "base/system.h"
 #include "support/temporary_folder.h"
@@ -65,4 +66,24 @@ TEST_CASE("Files that change together never part, whenever the program is killed
             REQUIRE(read_file(folder / file).value_or("") == bytes.value_or(""));
         }
     }
+}
+
+TEST_CASE("A change that was begun elsewhere reaches no file outside the project")
+{
+    TemporaryFolder home;
+    const fs::path project = home / "project";
+    fs::create_directory(project);
+    fs::create_directory_symlink(home.path(), project / "link");
+    REQUIRE(write_file(home / "profile", "mine"));
+    for (const std::string& name : {std::string("../profile"), std::string("srt/../../profile"),
+                                    std::string("link/profile"), (home / "profile").string()})
+        for (const Json& bytes : {Json("theirs"), Json()}) {
+            CAPTURE(name);
+            REQUIRE(write_file(project / "unfinished_change.json",
+                               json_text(Json{{"a.srt", "theirs"}, {name, bytes}})));
+            REQUIRE(finish_interrupted_change(project));
+            CHECK(read_file(home / "profile").value_or("gone") == "mine");
+            CHECK_FALSE(path_exists(project / "a.srt"));
+            CHECK_FALSE(path_exists(project / "unfinished_change.json"));
+        }
 }
