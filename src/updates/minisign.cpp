@@ -40,8 +40,8 @@ bool is_signed(std::string_view message, std::string_view signature, std::string
 
 }
 
-Result<> verify_minisign(const std::filesystem::path& file, std::string_view signature,
-                         std::string_view public_key)
+Result<std::string> verify_minisign(const std::filesystem::path& file, std::string_view signature,
+                                    std::string_view public_key)
 {
     constexpr std::string_view COMMENT = "trusted comment: ";
     const auto key_lines = split_lines(public_key);
@@ -56,9 +56,11 @@ Result<> verify_minisign(const std::filesystem::path& file, std::string_view sig
 
     const std::string_view verifier = std::string_view(key).substr(ALGORITHM + KEY_ID);
     const std::string_view of_file = std::string_view(own).substr(ALGORITHM + KEY_ID);
-    const std::string_view comment = lines[2];
-    if (!is_signed(TRY(blake2b_of_file(file)), of_file, verifier) || !comment.starts_with(COMMENT) ||
-        !is_signed(fmt::format("{}{}", of_file, comment.substr(COMMENT.size())), overall, verifier))
+    std::string_view comment = lines[2];
+    const bool has_comment = comment.starts_with(COMMENT);
+    comment.remove_prefix(has_comment ? COMMENT.size() : 0);
+    if (!has_comment || !is_signed(TRY(blake2b_of_file(file)), of_file, verifier) ||
+        !is_signed(fmt::format("{}{}", of_file, comment), overall, verifier))
         return failure("The signature does not fit the file");
-    return {};
+    return std::string(comment);
 }

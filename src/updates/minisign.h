@@ -2,10 +2,11 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 #include <string_view>
 
 #include "base/result.h"
 
-// Takes the texts of the .minisig and the .pub file.
-Result<> verify_minisign(const std::filesystem::path& file, std::string_view signature,
-                         std::string_view public_key);
+// Takes the texts of the .minisig and the .pub file. Gives the trusted comment, signed with the file.
+Result<std::string> verify_minisign(const std::filesystem::path& file, std::string_view signature,
+                                    std::string_view public_key);

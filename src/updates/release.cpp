@@ -77,6 +77,16 @@ Result<std::string> date_text(const std::string& rfc3339)
                        fraction.empty() ? "0" : fraction, found[5].matched ? found[5].str() : "+00:00");
 }
 
+// What the maker signed is this very version: whoever answers for the service could offer an old package, with
+// the faults that it had, as a new one.
+Result<> verify_package(const fs::path& package, const Release& release, const std::string& public_key)
+{
+    const std::string comment = TRY(verify_minisign(package, release.signature, public_key));
+    if (std::ranges::count(split(comment, '\t'), "version:" + release.version) == 0)
+        return failure("It is not version {}", release.version);
+    return {};
+}
+
 Result<Release> read_release(const Json& record)
 {
     Release release;
@@ -134,7 +144,7 @@ Result<fs::path> download_release(const Release& release, const std::string& pub
                                    .file = staged,
                                    .on_progress = on_progress,
                                    .stop = stop}));
-        if (auto verified = verify_minisign(staged, release.signature, public_key); !verified)
+        if (auto verified = verify_package(staged, release, public_key); !verified)
             return coded_failure("ERR_UPDATE_SIGNATURE", "The package is not the maker's: {}",
                                  verified.error());
         return {};

@@ -3,7 +3,8 @@
 // The endpoint answers 204 when there is none, else a record such as
 //     {"version": "2.1.0", "pub_date": "2026-03-07T09:15:00Z", "notes": "...",
 //      "url": "https://.../lumastra-2.1.0", "signature": "<the text of the .minisig file>"}
-// The package is the program's one file. Nothing without the maker's signature is kept or run.
+// The package is the program's one file. Nothing without the maker's signature is kept or run, and that names
+// the version: minisign -S -t "version:2.1.0" -s maker.key -m lumastra-2.1.0
 #pragma once
 
 #include <cstdint>

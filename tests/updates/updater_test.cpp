@@ -26,7 +26,7 @@ struct Fixture {
                 0);
     }
 
-    std::string sign(const std::string& bytes, const std::string& options = "")
+    std::string sign(const std::string& bytes, const std::string& options = "-t version:99.0.0")
     {
         REQUIRE(write_file(folder / "package", bytes));
         run("minisign -S " + options + " -s maker.key -m package");
@@ -126,6 +126,8 @@ TEST_CASE_FIXTURE(Fixture, "Whatever is wrong, the old program stays and the use
     expect("[ERR_UPDATE_SIGNATURE]");
     publish("99.0.0", sign(package, "-l"));
     expect("[ERR_UPDATE_SIGNATURE]");
+    publish("99.0.0", sign(package, "-t version:1.0.0"));
+    expect("[ERR_UPDATE_SIGNATURE]"); // an old one under a new number
     const std::string signature = sign(package);
     run("minisign -GWf -p maker.pub -s maker.key");
     publish("99.0.0", sign(package));
