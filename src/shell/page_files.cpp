@@ -65,7 +65,7 @@ std::string page_policy(const PackedPage& page, std::string_view file_origin)
     return fmt::format(
         "default-src 'self' {0}; connect-src 'self' {1} {0}; img-src 'self' {0} data: blob: https:; "
         "style-src 'self' 'unsafe-inline'; font-src 'self'; "
-        "script-src 'self' 'unsafe-eval'{2}{3}; media-src 'self' {0} blob: data:",
+        "script-src 'self'{2}{3}; media-src 'self' {0} blob: data:",
         file_origin, service, page.script_hashes, SCRIPT_HASHES);
 }
 

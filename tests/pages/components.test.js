@@ -53,18 +53,6 @@ test("Toasts: five at most, and one for a burst of the same error", async () => 
     assert.equal(shown().filter((text) => text.startsWith("broken")).length, 1);
 });
 
-test("Markup from outside stays text, also in an inline handler", async () => {
-    const page = await openPages();
-    const name = `x"><img src=y onerror=z>'); stolen = 1; //&#39;\n`;
-    const holder = page.document.createElement("div");
-    holder.innerHTML = `<button onclick="heard = '${page.run("escapeJs")(name)}'">${page.run("escapeHtml")(name)}</button>`;
-    page.document.body.append(holder);
-    await page.settle();
-    holder.firstElementChild.click();
-    assert.deepEqual([page.window.heard, page.window.stolen, holder.querySelector("img")], [name, undefined, null]);
-    assert.equal(holder.firstElementChild.hasAttribute("onclick"), false);
-});
-
 test("An announcement keeps its words and loses all that could act", async () => {
     const content = `**New** <script>stolen = 1</script><b onclick="x()">bold</b> [bad](javascript:x()) [good](https://a.example/)
         <a href=" java\nscript:x()">blanks</a> <img src=x onerror=x()>\n\n- [ ] task`;

@@ -88,7 +88,6 @@ async function startApp() {
 
     fillIcons(document);
     attachErrorPanel();
-    watchInlineHandlers();
     await loadVersion();
     step("version");
     await api.restoreToken();

@@ -58,13 +58,3 @@ function escapeHtml(value) {
     const entities = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
     return String(value || "").replace(/[&<>"']/g, (character) => entities[character]);
 }
-
-// For a text inside the quotes of an inline handler: safe as script and as markup.
-function escapeJs(value) {
-    const script = String(value || "")
-        .replace(/[\\'"]/g, "\\$&")
-        .replace(/\n/g, "\\n")
-        .replace(/\r/g, "\\r")
-        .replace(/[\u2028\u2029]/g, " ");
-    return escapeHtml(script);
-}
