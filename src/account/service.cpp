@@ -15,6 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr const char* LOG = "lumastra_lib::services::user";
 constexpr int MOST_ATTEMPTS = 3;
+constexpr std::size_t LONGEST_LOGGED_REPLY = 2000; // bytes
 
 Result<> validate_api_path(std::string_view path)
 {
@@ -103,7 +104,7 @@ std::string reply_for_log(const HttpRequest& request, const HttpResponse& reply)
     for (const std::string& secret : sent)
         if (!secret.empty())
             text = replace_all(std::move(text), secret, "<redacted>");
-    return text;
+    return std::string(cut_to_bytes(text, LONGEST_LOGGED_REPLY));
 }
 
 Result<HttpHeaders> bearer_auth_headers(std::string_view token)

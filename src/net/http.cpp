@@ -14,8 +14,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// What is kept in memory: answers of services and their error pages. Bigger things go to on_data.
+// What is kept in memory: answers of services, the beginning of an error page. Bigger things go to on_data.
 constexpr std::size_t LARGEST_KEPT_BODY = 64 << 20;
+constexpr std::size_t KEPT_OF_ERROR = 64 << 10;
 
 std::mutex authority_lock;
 std::string extra_authority; // guarded by authority_lock
@@ -38,6 +39,7 @@ struct Transfer {
     HttpResponse response;
     bool told = false;    // on_reply was called
     bool refused = false; // a callback ended the transfer
+    bool has_enough = false;
     const char* refusal = "The transfer was ended by its receiver";
     curl_off_t moved = 0;
     Clock::time_point last_move = Clock::now();
@@ -45,13 +47,16 @@ struct Transfer {
     std::size_t take_body(std::string_view piece)
     {
         last_move = Clock::now();
-        if (response.ok() && request.on_data)
+        if (!response.ok()) {
+            response.body.append(piece.substr(0, KEPT_OF_ERROR - response.body.size()));
+            has_enough = response.body.size() == KEPT_OF_ERROR;
+        } else if (request.on_data)
             refused = !request.on_data(piece);
         else if (response.body.size() + piece.size() <= LARGEST_KEPT_BODY)
             response.body.append(piece);
         else
             refuse("The reply is too large");
-        return refused ? 0 : piece.size();
+        return refused || has_enough ? 0 : piece.size();
     }
     bool take_header(std::string_view line)
     {
@@ -312,7 +317,7 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, HttpFailure* w
         kind = HttpFailure::Refused;
         return failure("{}", transfer.refusal);
     }
-    if (result != CURLE_OK) {
+    if (result != CURLE_OK && !transfer.has_enough) {
         kind = failure_kind(result);
         return failure(ErrorKind::Passing, "{}", *reason ? reason : curl_easy_strerror(result));
     }

@@ -40,7 +40,7 @@ struct HttpRequest {
     std::stop_token stop;
 
     // Takes the body piece by piece as it arrives, so that the response's stays empty; false ends the
-    // transfer. Called only for 2xx replies: the body of any other is kept, for the error text.
+    // transfer. Called only for 2xx replies: of any other the body's beginning is kept, for the error text.
     std::function<bool(std::string_view)> on_data;
     // Called once when the headers of a 2xx reply are in; false ends the transfer.
     std::function<bool(const struct HttpResponse&)> on_reply;

@@ -85,6 +85,10 @@ TEST_CASE("A request arrives as it was given, and any status is a reply")
         response.set_header("Retry-After", "7");
         response.set_content("come back later", "text/plain");
     });
+    server.http.Get("/broken", [](auto&, auto& response) {
+        response.status = 500;
+        response.set_content(std::string(20 << 20, 'e'), "text/plain");
+    });
     server.start();
     HttpClient client({.total = 5s});
 
@@ -107,6 +111,10 @@ TEST_CASE("A request arrives as it was given, and any status is a reply")
     CHECK(reply->status == 503);
     CHECK(reply->body == "come back later");
     CHECK(reply->header("retry-after") == "7");
+    reply = client.send({.url = server.url("/broken")});
+    REQUIRE(reply);
+    CHECK(reply->status == 500);
+    CHECK(reply->body == std::string(64 << 10, 'e')); // its beginning says enough
 
     HttpFailure why = HttpFailure::None;
     CHECK_FALSE(client.send({.url = server.url("/echo"), .headers = {{"Authorization", "a\r\nX: b"}}}, &why));

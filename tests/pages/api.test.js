@@ -33,7 +33,7 @@ test("Errors carry the code and the status that their text holds", async () => {
     ];
     for (const [text, code, status] of cases) {
         const error = page.run("apiError")(text);
-        assert.deepEqual([error.message, error.error_code, error.status], [text, code, status]);
+        assert.deepEqual([error.error_code, error.status], [code, status]);
     }
 });
 
@@ -66,9 +66,27 @@ test("Only a real refusal by the service ends the sign-in, and once", async () =
 });
 
 test("Passwords, codes and tokens stay out of the log", async () => {
-    const page = await openPages({ answers: { change_password: () => ({ token: "t0k" }) } });
+    const refuse = (status, reply) => () => {
+        throw `Backend error (${status}): ${reply}`;
+    };
+    const answers = {
+        change_password: () => ({ token: "t0k" }),
+        // What the service refuses it quotes.
+        reset_password: refuse(422, '{"error": "s3cret is too short"}'),
+        update_nickname: refuse(500, "GET with Authorization: Bearer t0k"),
+        get_glossary: refuse(400, '{"error_code": "ERR_X n3w"}'),
+    };
+    const page = await openPages({ answers });
+    const reset = page.run("api").post("/user/reset-password", { new_password: "s3cret" });
+    const error = await reset.catch((reason) => reason);
+    page.run("showError")(page.run("displayError")(error), "auth", { error });
+    assert.match(page.text(".toast-error"), /s3cret is too short/); // the user knows it
+    await assert.rejects(page.run("api").put("/user/nickname", {}));
+    await assert.rejects(page.run("api")._invoke("get_glossary"));
     await page.run("api").post("/user/change-password", { old_password: "0ld", new_password: "n3w" });
     const log = page.run("FrontendLogger").getBuffer().join();
     assert.match(log, /change_password {"oldPassword":"\*\*\*","newPassword":"\*\*\*"}/);
-    assert.doesNotMatch(log, /0ld|n3w|t0k/);
+    assert.match(log, /reset_password failed: Backend error \(422\)/);
+    assert.doesNotMatch(log, /0ld|n3w|t0k|s3cret/);
+    assert.doesNotMatch(JSON.stringify({ ...page.window.localStorage }), /t0k|s3cret/);
 });

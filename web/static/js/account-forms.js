@@ -68,13 +68,13 @@ function startCountdown(button) {
     return stop;
 }
 
-// To find out which field a refusal is about. The reply as a whole always speaks of an "error_code".
+// To find out which field a refusal is about.
 function refusalWords(error) {
     return error.status ? `${error.error_code} ${error.service_words}` : errorText(error);
 }
 
 function isTooFrequent(error) {
-    return /too many|rate limit|frequent/i.test(errorText(error));
+    return /too many|rate limit|frequent/i.test(refusalWords(error));
 }
 
 // The brand at the left, the form at the right with the choice of language above it.

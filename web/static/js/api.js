@@ -3,7 +3,8 @@
 //     const project = await api.get(`/projects/${id}`);
 //     await api.post("/pipeline/start", { project_id: id });
 //
-// A failing call throws an Error with the native text as its message and, where known, `error_code` and `status`.
+// A failing call throws an Error with the native text as its message and, where known, `error_code` and `status`. Of
+// what the service replied only a code stands in the message: the rest may quote a password, and messages are logged.
 // displayError(error) makes words for the user of it. Commands without a row are called with host.invoke.
 
 // [method, path, command, arguments]. The first row that fits counts; without arguments the body goes out as it is.
@@ -375,14 +376,15 @@ class ApiClient {
         } catch (failure) {
             const error = apiError(failure);
             const report = isExpectedError(error) ? console.warn : console.error;
-            report(`[API] ${command} failed:`, loggableError(error));
+            report(`[API] ${command} failed:`, error.message);
             this._handleFailure(error, CREDENTIAL_COMMANDS.includes(command));
             throw error;
         }
     }
 
     _handleFailure(error, isCredentialCall) {
-        if (this.isSessionExpiry(error.message, error.status, isCredentialCall)) this._expireSession(error);
+        const text = error.service_words ?? error.message;
+        if (this.isSessionExpiry(text, error.status, isCredentialCall)) this._expireSession(error);
         else if (error.status === 500 && !isCredentialCall) {
             window.autoErrorCollector?.handleError({
                 type: "http_500",
@@ -409,22 +411,25 @@ class ApiClient {
 // what the service wrote for the user.
 function apiError(failure) {
     const text = typeof failure === "string" ? failure : (failure?.message ?? String(failure));
-    const error = Object.assign(new Error(text), { _shownToUser: true });
     const refusal = /^Backend error \((\d+)\): (.*)$/s.exec(text);
-    if (refusal) {
-        const { error_code: code, error: words, message } = serviceAnswer(refusal[2]);
-        error.status = Number(refusal[1]);
-        error.error_code = code ?? words;
-        error.service_words = [words, message].find((each) => typeof each === "string" && !/^(ERR_|$)/.test(each));
-    } else {
-        error.error_code = /\[([A-Z_][A-Z0-9_]*)\]/.exec(text)?.[1] ?? /^ERR_\S+/.exec(text)?.[0];
-    }
-    return error;
+    if (refusal) return serviceError(Number(refusal[1]), serviceAnswer(refusal[2]));
+    const code = /\[([A-Z_][A-Z0-9_]*)\]/.exec(text)?.[1] ?? /^ERR_\S+/.exec(text)?.[0];
+    return Object.assign(new Error(text), { _shownToUser: true, error_code: code });
 }
 
-// Without the service's reply: it may quote the password that it refuses.
-function loggableError({ message, status, error_code }) {
-    return status ? `Backend error (${status}) ${error_code ?? ""}` : message;
+const serviceWords = new Set();
+
+function serviceError(status, { error_code: code, error: words, message }) {
+    const isCode = (text) => /^ERR_[A-Z0-9_]+$/.test(text);
+    const error = new Error(`Backend error (${status}) ${[code, words].find(isCode) ?? ""}`.trim());
+    const service_words = [words, message].find((each) => typeof each === "string" && each && !isCode(each));
+    if (service_words) serviceWords.add(service_words);
+    return Object.assign(error, { _shownToUser: true, status, error_code: code ?? words, service_words });
+}
+
+// What the user is told, for the log.
+function withoutServiceWords(text) {
+    return [...serviceWords].reduce((rest, words) => rest.replaceAll(words, "…"), String(text));
 }
 
 function serviceAnswer(body) {

@@ -253,7 +253,7 @@ const TOAST_ICONS = { success: "check", error: "xCircle", warning: "warning", in
 function toast(message, type = "success", duration = 8000) {
     const isError = type === "error";
     if (isError) {
-        console.warn("[TOAST ERROR]", message); // mostly a slip of the user's, no fault of the program
+        console.warn("[TOAST ERROR]", withoutServiceWords(message)); // mostly a slip of the user's, no fault of the program
         addErrorLine("", message);
     }
     const link = isError
@@ -298,7 +298,7 @@ function showError(message, category = "technical", { level = "toast", error, st
     if (now - (recentErrors.get(message) ?? -Infinity) < SHOW_ERROR_DEBOUNCE_MS) return;
     recentErrors.set(message, now);
     const report = error && !isExpectedError(error) ? console.error : console.warn;
-    report(`[${category.toUpperCase()} ERROR]`, message, error?.stack ?? "");
+    report(`[${category.toUpperCase()} ERROR]`, withoutServiceWords(message), error?.stack ?? "");
     if (level === "silent") return;
     if (level === "dialog" && window.autoErrorCollector) {
         const timestamp = new Date().toISOString();

@@ -67,7 +67,7 @@ async function handleLogin() {
         await signIn("login-email", "login-password");
         leaveLoginPage(button);
     } catch (error) {
-        if (translatedError(error) || !/password|account|not found|incorrect/i.test(errorText(error))) {
+        if (translatedError(error) || !/password|account|not found|incorrect/i.test(refusalWords(error))) {
             showErrorModal(t("Login failed"), displayError(error));
         } else {
             showLoginError(displayError(error));

@@ -476,7 +476,7 @@ async function submitPassword(dialog) {
 }
 
 function showPasswordFailure(error) {
-    const text = errorText(error);
+    const text = refusalWords(error);
     if (/old.*password|password.*old|current.*incorrect|incorrect.*current/i.test(text)) {
         showFieldError("currentPassword", t("Current password is incorrect"));
     } else if (/length|complexity|at least/i.test(text)) {
