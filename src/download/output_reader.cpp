@@ -46,9 +46,11 @@ std::optional<ProgressLine> parse_progress_line(std::string_view line)
     static const std::regex progress(R"(\[download\]\s+([\d.]+)%\s+of\s+~?\s*([\d.]+)([KMG])iB)");
     static const std::regex speed(R"(at\s+([\d.]+)([KMG])iB/s)");
     static const std::regex eta(R"(ETA\s+(?:(\d+):)?(\d+):(\d+))");
+    constexpr std::size_t LONGEST = 500; // std::regex needs stack for each character
     const char *begin = line.data(), *end = begin + line.size();
     std::cmatch found;
-    if (!std::regex_search(begin, end, found, progress, std::regex_constants::match_continuous))
+    if (line.size() > LONGEST ||
+        !std::regex_search(begin, end, found, progress, std::regex_constants::match_continuous))
         return {};
     ProgressLine read{.percent = number_in(found[1])};
     double total = bytes_in(found[2], found[3]);

@@ -68,8 +68,9 @@ Result<std::string> date_text(const std::string& rfc3339)
 {
     static const std::regex form(
         R"((\d{4}-\d\d-\d\d)[Tt ](\d\d):(\d\d:\d\d)(?:\.(\d+))?(?:[Zz]|([+-]\d\d:\d\d)))");
+    constexpr std::size_t LONGEST = 100; // std::regex needs stack for each character
     std::smatch found;
-    if (!std::regex_match(rfc3339, found, form))
+    if (rfc3339.size() > LONGEST || !std::regex_match(rfc3339, found, form))
         return failure("\"{}\" is no date", rfc3339);
     std::string fraction = found[4];
     fraction.erase(fraction.find_last_not_of('0') + 1);
@@ -77,8 +78,8 @@ Result<std::string> date_text(const std::string& rfc3339)
                        fraction.empty() ? "0" : fraction, found[5].matched ? found[5].str() : "+00:00");
 }
 
-// What the maker signed is this very version: whoever answers for the service could offer an old package, with
-// the faults that it had, as a new one.
+// What the maker signed is this very version: whoever answers for the service could offer an old package,
+// with the faults that it had, as a new one.
 Result<> verify_package(const fs::path& package, const Release& release, const std::string& public_key)
 {
     const std::string comment = TRY(verify_minisign(package, release.signature, public_key));

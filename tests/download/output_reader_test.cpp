@@ -31,6 +31,7 @@ TEST_CASE("Lines of progress")
     }
     CHECK_FALSE(parse_progress_line("[download] Destination: 50% of 3MiB"));
     CHECK_FALSE(parse_progress_line("[info] a [download] 5% of 3.00MiB"));
+    CHECK_FALSE(parse_progress_line("[download] " + std::string(1'000'000, '1')));
 }
 
 TEST_CASE("Progress is thinned and never goes back")

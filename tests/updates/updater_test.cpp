@@ -33,10 +33,11 @@ struct Fixture {
         return *read_file(folder / "package.minisig");
     }
 
-    void publish(const std::string& version, const std::string& signature)
+    void publish(const std::string& version, const std::string& signature,
+                 const std::string& date = "2026-03-07T09:15:00Z")
     {
         server.serve("/latest", {.bytes = json_text(Json{{"version", version},
-                                                         {"pub_date", "2026-03-07T09:15:00Z"},
+                                                         {"pub_date", date},
                                                          {"notes", "Better"},
                                                          {"url", server.address() + "/package"},
                                                          {"signature", signature}})});
@@ -120,6 +121,8 @@ TEST_CASE_FIXTURE(Fixture, "Whatever is wrong, the old program stays and the use
     };
 
     expect("Update check failed"); // the server knows of nothing
+    publish("99.0.0", sign(package), "2026-03-07T09:15:00." + std::string(1'000'000, '1') + "Z");
+    expect("Update check failed");
     publish("1.0.0", sign(package));
     expect("No update available");
     publish("99.0.0", sign("another program"));
