@@ -92,11 +92,13 @@ void clean_abandoned_files(const fs::path& project_dir)
     // film may be called "holiday.temp_cut.mp4".
     static const std::regex STAGED(R"(.*\.temp_(\d+)_\d+\.[^.]+)");
     const std::string ours = std::to_string(::getpid());
-    for (const fs::path& folder :
-         {project_dir, voice_dir(project_dir), srt_dir(project_dir), video_dir(project_dir)})
-        for (const fs::path& file : folder_entries(folder)) {
-            std::string name = file.filename();
-            if (std::smatch parts; std::regex_match(name, parts, STAGED) && parts[1] != ours)
-                remove_output(file);
-        }
+    std::vector<fs::path> abandoned;
+    std::error_code error;
+    for (fs::recursive_directory_iterator at(project_dir, error); !error && at != end(at);
+         at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (std::smatch parts; std::regex_match(name, parts, STAGED) && parts[1] != ours)
+            abandoned.push_back(at->path());
+    }
+    std::ranges::for_each(abandoned, remove_output);
 }

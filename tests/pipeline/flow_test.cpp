@@ -62,8 +62,9 @@ TEST_CASE("A run walks all steps once")
 {
     RunFixture project;
     FakeFlow flow;
-    fs::path abandoned = project.folder / "video/target.mp4.temp_1_234.mp4";
+    fs::path abandoned = project.folder / "voice/speakers/Ann.wav.temp_1_234.tmp";
     fs::path kept = project.folder / "video/holiday.temp_cut.mp4";
+    fs::create_directories(abandoned.parent_path());
     write_file(abandoned, "half").value();
     write_file(kept, "the user's own").value();
     REQUIRE(flow.run(project));
