@@ -77,11 +77,11 @@ Result<JsonRecord> answer_cloud_sample(const std::string& token, const std::stri
 std::vector<Command> record_commands()
 {
     return {
-        command("list_glossaries", Runs::Inline, {"sourceLang", "targetLang"}, list_glossaries),
-        command("create_glossary", Runs::Inline, {"data"}, create_glossary),
-        command("update_glossary", Runs::Inline, {"glossaryId", "data"}, update_glossary),
-        command("delete_glossary", Runs::Inline, {"glossaryId"}, succeeds(delete_glossary)),
-        command("get_project_glossaries", Runs::Inline, {"projectId"}, collect_project_glossaries),
+        command("list_glossaries", Runs::Task, {"sourceLang", "targetLang"}, list_glossaries),
+        command("create_glossary", Runs::Task, {"data"}, create_glossary),
+        command("update_glossary", Runs::Task, {"glossaryId", "data"}, update_glossary),
+        command("delete_glossary", Runs::Task, {"glossaryId"}, succeeds(delete_glossary)),
+        command("get_project_glossaries", Runs::Task, {"projectId"}, collect_project_glossaries),
         command("import_glossary_csv", Runs::Task, {"filePath", "name", "sourceLang", "targetLang"},
                 import_glossary_csv),
         command("read_glossary_csv", Runs::Task, {"text"},
