@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <cstdlib>
 
 #include <glib-unix.h>
 #include <gtk/gtk.h>
@@ -658,6 +659,9 @@ void show_last_message(const std::string& title, const std::string& text)
 Result<std::unique_ptr<GtkShell>> GtkShell::open(Options options)
 {
     g_set_prgname("lumastra"); // by which the desktop finds the icon of a window
+    // The cache is a sparse file that the page's process maps: on a full disk it would die of the first
+    // write.
+    ::setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);
     if (!gtk_init_check(nullptr, nullptr))
         return failure("Lumastra needs a display: start it in a desktop session");
     set_window_icon();
