@@ -1,5 +1,6 @@
 #include "shell/file_server.h"
 
+#include <algorithm>
 #include <thread>
 
 #include <fcntl.h>
@@ -74,6 +75,8 @@ GBytes* take_range(SoupServerMessage* message, GBytes* bytes, int& status)
     if (!soup_message_headers_get_one(asked, "Range"))
         return bytes;
     bool has_ranges = soup_message_headers_get_ranges(asked, total, &ranges, &count);
+    if (has_ranges)
+        ranges[0].start = std::max<goffset>(ranges[0].start, 0); // more than all was asked from the end
     if (!has_ranges || ranges[0].start >= total) {
         if (has_ranges)
             soup_message_headers_free_ranges(asked, ranges);

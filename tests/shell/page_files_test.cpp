@@ -49,6 +49,7 @@ TEST_CASE("A page's policy names its inline scripts")
     std::string hash = base64_encode(sha256(page.substr(start, page.find("</script>") - start)));
     CHECK(answer_page_request("/video-preview-window.html", "x")->policy.contains("'sha256-" + hash + "'"));
     CHECK(!answer_page_request("/", "x")->policy.contains(hash));
+    CHECK(!answer_page_request("/", "x")->policy.contains("unsafe-eval"));
 }
 
 TEST_CASE("Local files reach pages inside the scope alone, whole or in pieces")
@@ -81,6 +82,7 @@ TEST_CASE("Local files reach pages inside the scope alone, whole or in pieces")
     CHECK(film("bytes=2-4").header("content-range") == "bytes 2-4/10");
     CHECK(film("bytes=7-").body == "789");
     CHECK(film("bytes=-2").body == "89");
+    CHECK(film("bytes=-20").header("content-range") == "bytes 0-9/10");
     CHECK(film("bytes=10-").status == 416);
     CHECK(get(server->url_of(folder / "allowed/empty.wav")).status == 200);
 
