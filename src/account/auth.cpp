@@ -184,6 +184,16 @@ Result<> save_auth_token(const std::string& token, const std::string& email)
     return {};
 }
 
+void forget_refused_token(std::string_view token)
+{
+    std::lock_guard lock(store_lock);
+    std::optional<StoredLogin> login = read_login(auth_store().file);
+    if (!login || login->token != token)
+        return; // somebody has signed in anew
+    if (Result<> cleared = clear(auth_store()); !cleared)
+        log_warn(LOG, "[Auth] The refused token stays: {}", cleared.error());
+}
+
 Result<> clear_auth_token()
 {
     std::lock_guard lock(store_lock);

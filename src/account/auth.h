@@ -23,6 +23,9 @@ Result<> save_auth_token(const std::string& token, const std::string& email);
 // Fails, and keeps the token, when the file cannot be deleted.
 Result<> clear_auth_token();
 
+// For a token that the service no longer takes: the next start must not come with it again.
+void forget_refused_token(std::string_view token);
+
 struct TokenCheck {
     enum Outcome { NoExpiry, ExpiresAt, Rejected } outcome = NoExpiry;
     std::int64_t expiry = 0; // seconds since 1970; only for ExpiresAt

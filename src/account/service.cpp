@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "account/auth.h"
 #include "base/error_text.h"
 #include "base/log.h"
 #include "base/tasks.h"
@@ -32,8 +33,10 @@ ErrorText backend_error(const HttpRequest& request, const HttpResponse& reply, s
     return fmt::format("Backend error ({}): {}", reply.status, reply.body);
 }
 
-Result<Json> read_reply(const HttpRequest& request, const HttpResponse& reply)
+Result<Json> read_reply(const HttpRequest& request, const HttpResponse& reply, std::string_view token = "")
 {
+    if (reply.status == 401)
+        forget_refused_token(token);
     if (!reply.ok())
         return std::unexpected(backend_error(request, reply, ""));
     Result<Json> value = parse_json(reply.body);
@@ -125,7 +128,7 @@ Result<Json> backend_get_json(std::string_view path, std::string_view token, std
 {
     HttpRequest request = TRY(authorized_request("GET", path, token, stop));
     HttpResponse reply = TRY(send_with_retry(request));
-    return read_reply(request, reply);
+    return read_reply(request, reply, token);
 }
 
 Result<Json> backend_post_json(std::string_view path, std::string_view token, const Json& body,
@@ -135,7 +138,7 @@ Result<Json> backend_post_json(std::string_view path, std::string_view token, co
     set_json_body(request, body);
     Result<HttpResponse> reply =
         attempts == Attempts::Once ? backend_http_client().send(request) : send_with_retry(request);
-    return reply ? read_reply(request, *reply) : network_error(reply.error());
+    return reply ? read_reply(request, *reply, token) : network_error(reply.error());
 }
 
 Result<Json> backend_put_json(std::string_view path, std::string_view token, const Json& body,
@@ -144,7 +147,7 @@ Result<Json> backend_put_json(std::string_view path, std::string_view token, con
     HttpRequest request = TRY(authorized_request("PUT", path, token, stop));
     set_json_body(request, body);
     Result<HttpResponse> reply = backend_http_client().send(request);
-    return reply ? read_reply(request, *reply) : network_error(reply.error());
+    return reply ? read_reply(request, *reply, token) : network_error(reply.error());
 }
 
 Result<Json> backend_post_public_json(std::string_view path, const Json& body, std::stop_token stop)

@@ -79,6 +79,21 @@ TEST_CASE("Register, sign in, stay signed in, change the profile, sign out")
     CHECK(start.service.requests("logout").size() == 1);
 }
 
+TEST_CASE("A sign-in that the service refuses does not come back at the next start")
+{
+    FreshStart start;
+    start.service.add_account("ann@example.org", "Secret12");
+    REQUIRE(login("ann@example.org", "Secret12"));
+    start.service.answer("user_info", 503, "busy");
+    CHECK_FALSE(get_user_info());
+    CHECK(load_auth_token());
+    start.service.answer("user_info", 401, R"({"error_code":"ERR_AUTH_REQUIRED"})");
+    CHECK_FALSE(get_user_info());
+    start.restart();
+    CHECK_FALSE(load_auth_token());
+    CHECK(get_config_string("current_user") == "ann@example.org"); // whose films stay in sight
+}
+
 TEST_CASE("A reply without a token signs nobody in")
 {
     FreshStart start;

@@ -397,8 +397,7 @@ class ApiClient {
     _expireSession(error) {
         if (this._expiring) return;
         this._expiring = true;
-        this.clearToken();
-        localStorage.removeItem("user_email");
+        forgetUser();
         showError(t("Session expired, please log in again"), "auth", { level: "modal", error, detail: "" });
         setTimeout(() => {
             router.navigate("/login");
