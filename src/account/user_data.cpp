@@ -1,5 +1,7 @@
 #include "account/user_data.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <mutex>
 #include <vector>
 
@@ -7,7 +9,10 @@
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/log.h"
+#include "base/open_file.h"
 #include "base/path_use.h"
+#include "base/process.h"
+#include "base/text.h"
 #include "settings/config.h"
 
 namespace {
@@ -20,6 +25,24 @@ constexpr const char* OWNER_FILE = ".account"; // in a project of the guest: who
 std::mutex switch_lock; // one change of user after the other
 Guarded<std::vector<std::function<void()>>> changed_listeners;
 Guarded<std::vector<MovedListener>> moved_listeners;
+
+// What has moved or was about to, each as "<from>\0<to>\0". While this file is there, records may name the
+// old places: a killed program leaves it to the next start.
+fs::path moves_file()
+{
+    return app_data_dir() / "config/moved_files";
+}
+
+std::vector<MovedPath> interrupted_moves()
+{
+    const std::string text = read_file(moves_file()).value_or("");
+    const std::vector<std::string_view> paths = split(text, '\0');
+    std::vector<MovedPath> moved;
+    for (std::size_t i = 0; i + 2 < paths.size(); i += 2)
+        if (!path_exists(paths[i]) && path_exists(paths[i + 1]))
+            moved.push_back({paths[i], paths[i + 1]});
+    return moved;
+}
 
 enum class NameTaken { StaysWithGuest, MovesUnderFreeOne };
 
@@ -72,6 +95,7 @@ private:
             return;
         }
         fs::create_directories(to.parent_path(), error);
+        note_move(from, to);
         if (!change_unless_in_use(from, [&] { fs::rename(from, to, error); }))
             error = std::make_error_code(std::errc::device_or_resource_busy);
         if (error) {
@@ -82,6 +106,17 @@ private:
         }
         fs::remove(to / OWNER_FILE, error);
         m_moved.push_back({from, to});
+    }
+
+    void note_move(const fs::path& from, const fs::path& to)
+    {
+        if (!m_moves) {
+            std::error_code ignored; // opening tells it better
+            fs::create_directories(moves_file().parent_path(), ignored);
+            m_moves = OpenFile(::open(moves_file().c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
+        }
+        if (!write_all(m_moves, from.native() + '\0' + to.native() + '\0'))
+            log_warn(LOG, "[User] The move of {} is not noted: {}", from.string(), system_error(errno));
     }
 
     void move_entries(const fs::path& from, const fs::path& to, NameTaken taken)
@@ -110,6 +145,7 @@ private:
     }
 
     std::string m_account; // its folder's name
+    OpenFile m_moves;      // moves_file()
     std::vector<MovedPath> m_moved;
 };
 
@@ -123,11 +159,13 @@ std::vector<MovedPath> move_guest_data(const std::string& user)
 
 void tell_moved(const std::vector<MovedPath>& moved)
 {
-    if (moved.empty())
-        return;
-    log_info(LOG, "[User] Migrated {} item(s) from users/guest into the account tree", moved.size());
-    for (const MovedListener& listener : moved_listeners.copy())
-        listener(moved);
+    if (!moved.empty()) {
+        log_info(LOG, "[User] Migrated {} item(s) from users/guest into the account tree", moved.size());
+        for (const MovedListener& listener : moved_listeners.copy())
+            listener(moved);
+    }
+    std::error_code ignored;
+    fs::remove(moves_file(), ignored);
 }
 
 void set_current_user(const std::string& user)
@@ -166,7 +204,21 @@ void switch_to_user(const std::string& email)
 void fetch_held_back_data()
 {
     std::lock_guard lock(switch_lock);
-    tell_moved(move_guest_data(get_config_string("current_user")));
+    std::vector<MovedPath> moved = interrupted_moves();
+    std::ranges::copy(move_guest_data(get_config_string("current_user")), std::back_inserter(moved));
+    tell_moved(moved);
+}
+
+std::vector<fs::path> held_back_projects(std::string_view type_folder)
+{
+    const UserFolders guest = user_folders(NOBODY), own = user_folders(get_config_string("current_user"));
+    if (guest.home == own.home)
+        return {};
+    std::vector<fs::path> projects = folder_entries(guest.projects / type_folder);
+    std::erase_if(projects, [&](const fs::path& project) {
+        return read_file(project / OWNER_FILE).value_or("") != own.home.filename();
+    });
+    return projects;
 }
 
 void restore_current_user()

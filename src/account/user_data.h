@@ -4,8 +4,10 @@
 // subscribe here at the start of the program; this folder knows none of them.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/moved_paths.h"
@@ -25,10 +27,14 @@ void on_user_data_moved(MovedListener listener);
 void switch_to_user(const std::string& email);
 void switch_to_guest();
 
+// Of the current user's projects those that still lie in the guest's folder.
+std::vector<std::filesystem::path> held_back_projects(std::string_view type_folder);
+
 // At the start of the program, before anything of the user's is read: the settings may have been lost, and
 // the stored login still tells whose data it is.
 void restore_current_user();
 
-// At the start of the program: brings what was in use when the user signed in. Without it a film that was
-// being made then would be missing in the user's list until the next sign-in.
+// At the start of the program, when all who keep records listen: ends a sign-in that was killed half way, and
+// brings what was in use when the user signed in. Without it a film that was being made then would be missing
+// in the user's list until the next sign-in.
 void fetch_held_back_data();

@@ -14,6 +14,7 @@
 #include "base/log.h"
 #include "base/process.h"
 #include "base/time.h"
+#include "batch/batch_queue.h"
 #include "commands/dispatcher.h"
 #include "commands/tables.h"
 #include "diagnostics/crash_client.h"
@@ -128,6 +129,7 @@ int run(const std::vector<std::string>& arguments)
     restore_current_user();
     open_project_store(compute_progress_pct);
     keep_download_history_in_step();
+    batch_queue(); // listens from now on
     fetch_held_back_data();
     Dispatcher dispatcher(all_commands(), **shell);
     set_taskbar_receiver([&](std::optional<int> percent) {

@@ -51,6 +51,8 @@ Result<> copy_bytes(const fs::path& from, const fs::path& to, std::stop_token st
             return std::unexpected(system_error(errno));
         if (stop.stop_requested())
             return failure(ErrorKind::Cancelled, "cancelled");
+        // So that a flush at the end, which nobody could cancel, is short.
+        ::sync_file_range(target, 0, 0, SYNC_FILE_RANGE_WRITE);
     }
     if (!target.close())
         return std::unexpected(system_error(errno));

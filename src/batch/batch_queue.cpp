@@ -220,14 +220,18 @@ void BatchQueue::follow_moved_data(std::span<const MovedPath> moved)
     {
         std::lock_guard lock(m_lock);
         auto place = std::ranges::find(moved, m_file, &MovedPath::from);
-        if (place == moved.end())
-            return;
-        m_file = place->to;
+        bool changed = place != moved.end();
+        if (changed)
+            m_file = place->to;
         for (BatchItem& item : m_queue.items) {
             Json source = item.source_file;
-            if (follow_moved_paths(source, moved))
-                item.source_file = source;
+            if (!follow_moved_paths(source, moved))
+                continue;
+            item.source_file = source;
+            changed = true;
         }
+        if (!changed)
+            return;
     }
     save();
 }

@@ -160,7 +160,10 @@ std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type)
         std::int64_t folder_birth;
     };
     std::vector<Listed> found;
-    for (const fs::path& entry : folder_entries(folder))
+    std::vector<fs::path> entries = folder_entries(folder);
+    // One that is at work during a sign-in stays in sight.
+    std::ranges::copy(held_back_projects(project_type_folder(type)), std::back_inserter(entries));
+    for (const fs::path& entry : entries)
         if (Result<SharedRecord> record = read_record(entry); record && is_listed(**record))
             found.push_back({with_own_id(entry, *std::move(record)), birth_time(entry)});
     std::ranges::stable_sort(found, std::greater{}, [](const Listed& each) {

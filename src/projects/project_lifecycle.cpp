@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "account/user_data.h"
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -23,11 +24,6 @@ constexpr std::size_t LONGEST_FOLDER_NAME = 255; // bytes
 constexpr int RENAME_ATTEMPTS = 3;
 constexpr std::chrono::milliseconds RENAME_PAUSE{500};
 
-fs::path folder_of_new_project(ProjectType type, std::string_view name)
-{
-    return user_project_storage_path() / project_type_folder(type) / name;
-}
-
 // Anything there but this project's own folder, also remains without a readable record: a new project must
 // never mix with them.
 bool is_name_taken(const fs::path& folder, const std::string& id = "")
@@ -42,6 +38,12 @@ bool is_name_taken(const fs::path& folder, const std::string& id = "")
 std::unexpected<ErrorText> name_taken()
 {
     return coded_failure("ERR_PROJECT_NAME_EXISTS", "Project name already exists");
+}
+
+std::unexpected<ErrorText> not_made(const ErrorText& reason)
+{
+    log_error(LOG, "[Project] Failed to create project directory: {}", reason);
+    return coded_failure(reason.kind, "ERR_PROJECT_DIR_FAILED", "Failed to create project directory");
 }
 
 // The steps write and delete files of these names in the same folder; the user's video is not one of them.
@@ -78,7 +80,9 @@ Result<> copy_source(Json& record, const fs::path& folder, std::stop_token stop)
                             ? SourcePlace{"source", "source_filename"}
                             : SourcePlace{"video", "original_video_filename"};
     std::string name = stored_source_name(source, member_or(record, "name", ""));
-    TRY(copy_file_atomic(source, folder / place.folder / name, stop));
+    const fs::path copy = folder / place.folder / name;
+    TRY(copy_file_atomic(source, copy, stop));
+    TRY(flush_to_disk(copy)); // before the record that names it
     record[place.member] = name;
     return {};
 }
@@ -126,19 +130,19 @@ Result<Json> create_project_files(const Json& data, std::stop_token stop)
     std::string name = data["name"];
     TRY(validate_project_name(name));
     ProjectType type = project_type_of(data);
-    fs::path folder = folder_of_new_project(type, name);
+    const fs::path projects = user_project_storage_path();
+    fs::path folder = projects / project_type_folder(type) / name;
     if (is_name_taken(folder))
         return name_taken();
 
-    std::error_code error;
-    fs::create_directories(folder.parent_path(), error);
-    Result<fs::path> unfinished = make_unfinished_folder(user_project_storage_path());
-    for (const char* part : {"source", "video", "output"})
-        if (unfinished && !error)
-            fs::create_directory(*unfinished / part, error);
-    if (!unfinished || error)
-        return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to create project directory");
+    Result<fs::path> unfinished = unfinished_place(projects);
+    if (!unfinished)
+        return not_made(unfinished.error());
     StagingGuard guard(*unfinished);
+    std::error_code error;
+    for (const char* part : {"source", "video", "output"})
+        if (fs::create_directories(*unfinished / part, error); error)
+            return not_made(system_error(error));
 
     Json record = data;
     TRY(copy_source(record, *unfinished, stop));
@@ -147,14 +151,22 @@ Result<Json> create_project_files(const Json& data, std::stop_token stop)
     record["creation_time"] = record["updated_at"] = local_minute_text();
     record["status"] = std::to_underlying(ProjectStatus::Created);
     record["complete_step"] = record["progress_pct"] = 0;
+    const std::string id = record["id"];
     TRY(write_record(*unfinished, std::move(record)));
 
-    fs::rename(*unfinished, folder, error);
+    fs::create_directories(folder.parent_path(), error);
+    if (!error)
+        fs::rename(*unfinished, folder, error);
     if (error == std::errc::directory_not_empty || error == std::errc::file_exists)
         return name_taken(); // by another creation that was faster
     if (error)
-        return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to create project directory");
-    return *TRY(read_record(folder));
+        return not_made(system_error(error));
+    if (projects != user_project_storage_path())
+        fetch_held_back_data(); // a guest has signed in meanwhile
+    std::optional<StoredProject> made = find_project(id);
+    if (!made)
+        return not_made("it cannot be read");
+    return *made->record;
 }
 
 Result<> rename_project_files(const std::string& id, const std::string& name)
@@ -173,7 +185,7 @@ Result<> rename_project_files(const std::string& id, const std::string& name)
                              "try again.");
     if (Result<fs::path> saved = change_record(id, [&](Json& record) { record["name"] = name; }); !saved) {
         log_error(LOG, "[Project] Failed to save renamed project: {}", saved.error());
-        return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to save renamed project");
+        return coded_failure(saved.error().kind, "ERR_PROJECT_DIR_FAILED", "Failed to save renamed project");
     }
     lock.unlock();
     follow_moved_files_in(id, {{project->folder, target}});
@@ -186,12 +198,12 @@ Result<> delete_project_files(const std::string& id)
     std::optional<StoredProject> project = find_project(id);
     if (!project)
         return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found");
-    auto failed = [&](std::string_view reason) {
+    auto failed = [&](const ErrorText& reason) {
         log_error(LOG, "[Project] Failed to delete project directory: {}", reason);
-        return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to delete project directory");
+        return coded_failure(reason.kind, "ERR_PROJECT_DIR_FAILED", "Failed to delete project directory");
     };
     // <projects folder>/<type folder>/<name>
-    Result<fs::path> unfinished = make_unfinished_folder(project->folder.parent_path().parent_path());
+    Result<fs::path> unfinished = unfinished_place(project->folder.parent_path().parent_path());
     if (!unfinished)
         return failed(unfinished.error());
     if (Result<> moved = move_folder(project->folder, *unfinished); !moved)

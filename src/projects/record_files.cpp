@@ -222,14 +222,13 @@ Result<fs::path> change_record(const std::string& id, const std::function<void(J
     return project->folder;
 }
 
-Result<fs::path> make_unfinished_folder(const fs::path& projects_folder)
+Result<fs::path> unfinished_place(const fs::path& projects_folder)
 {
-    fs::path folder = projects_folder / UNFINISHED / random_uuid();
     std::error_code error;
-    fs::create_directories(folder, error);
+    fs::create_directories(projects_folder / UNFINISHED, error);
     if (error)
-        return failure("{}", system_error(error));
-    return folder;
+        return std::unexpected(system_error(error));
+    return projects_folder / UNFINISHED / random_uuid();
 }
 
 std::vector<fs::path> unfinished_folders(const fs::path& projects_folder)

@@ -48,7 +48,7 @@ std::unique_lock<std::mutex> lock_project(const std::string& id);
 // is set aside, and the last good record continues. Answers the project's folder.
 Result<fs::path> change_record(const std::string& id, const std::function<void(Json& record)>& change);
 
-// A new empty folder for a project that is being made, or for one that is being deleted; on the disk of the
-// projects, so that a rename does the rest. What a crash leaves there is removed at the next start.
-Result<fs::path> make_unfinished_folder(const fs::path& projects_folder);
+// Where a project that is being made or deleted can lie; on the disk of the projects, so that a rename does
+// the rest. Nothing is there yet. What a crash leaves is removed at the next start.
+Result<fs::path> unfinished_place(const fs::path& projects_folder);
 std::vector<fs::path> unfinished_folders(const fs::path& projects_folder);

@@ -4,6 +4,8 @@
 
 #include "account/user_data.h"
 #include "base/files.h"
+#include "base/process.h"
+#include "base/system.h"
 #include "projects/empty_store.h"
 #include "projects/project.h"
 
@@ -43,4 +45,31 @@ TEST_CASE("A project finds its files after a renaming and after the guest has si
     CHECK(load_project_record(id)->at("note") == note);
     CHECK(read_json_file(folder / "project_edit.json")->at("results").at(0) ==
           (folder / "output/clean.mp4").string());
+}
+
+// The program that is killed.
+TEST_CASE("dies at a sign-in" * doctest::skip())
+{
+    ::setenv("HOME", environment_variable("LUMASTRA_TEST_KILLED_HOME")->c_str(), 1);
+    reload_app_config();
+    on_user_data_moved([](const std::vector<MovedPath>&) { std::_Exit(0); });
+    switch_to_user("ann@example.org");
+}
+
+TEST_CASE("A project finds its files also when the program died during the sign-in")
+{
+    EmptyStore store;
+    const std::string id = create_project_files({{"name", "clean"}, {"project_type", 101}})->at("id");
+    const fs::path result = *project_dir_by_id(id) / "output/clean.mp4";
+    REQUIRE(write_file(result, "film"));
+    REQUIRE(update_project_fields(id, {{"output_path", result.string()}}));
+    auto died = run_process({.arguments = {"/proc/self/exe", "--test-case=dies at a sign-in", "--no-skip"},
+                             .environment = {{"LUMASTRA_TEST_KILLED_HOME", store.home.path().string()}}});
+    REQUIRE(died);
+    REQUIRE_FALSE(path_exists(result));
+
+    reload_app_config();
+    open_project_store();
+    fetch_held_back_data();
+    CHECK(path_exists(load_project_record(id)->at("output_path").get<std::string>()));
 }
