@@ -99,12 +99,18 @@ Result<> copy_recording(const fs::path& source, const fs::path& folder)
     fs::create_directories(folder, error);
     if (error) {
         log_error(LOG, "[CustomVoice] Failed to create voice directory: {}", error.message());
-        return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to create voice directory");
+        return coded_failure(system_error(error).kind, "ERR_PROJECT_DIR_FAILED",
+                             "Failed to create voice directory");
     }
-    if (Result<> copied = copy_file_atomic(source, folder / "speaker.mp3"); !copied) {
+    const fs::path recording = folder / "speaker.mp3";
+    Result<> copied = copy_file_atomic(source, recording);
+    if (copied)
+        copied = flush_to_disk(recording); // before the list that names it
+    if (!copied) {
         log_error(LOG, "[CustomVoice] Failed to copy voice file: {}", copied.error());
+        fs::remove(recording, error);
         fs::remove(folder, error);
-        return coded_failure("ERR_SERVER_ERROR", "Failed to copy voice file");
+        return coded_failure(copied.error().kind, "ERR_SERVER_ERROR", "Failed to copy voice file");
     }
     return {};
 }
@@ -112,7 +118,7 @@ Result<> copy_recording(const fs::path& source, const fs::path& folder)
 std::unexpected<ErrorText> list_not_saved(const ErrorText& why)
 {
     log_error(LOG, "[CustomVoice] Failed to save samples.json: {}", why);
-    return coded_failure("ERR_SERVER_ERROR", "Failed to save voice configuration");
+    return coded_failure(why.kind, "ERR_SERVER_ERROR", "Failed to save voice configuration");
 }
 
 }

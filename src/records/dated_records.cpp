@@ -13,7 +13,7 @@ Result<std::string> DatedRecords::write(const std::string& id, const Json& recor
     fs::create_directories(file.parent_path(), error);
     if (error)
         return failure("Failed to create {} directory: {}", folder_word, system_error(error));
-    if (Result<> written = write_file_atomic(file, pretty_json_text(record)); !written)
+    if (Result<> written = write_user_file(file, pretty_json_text(record)); !written)
         return failure("Failed to write {} file: {}", record_word, written.error());
     return path;
 }
@@ -29,7 +29,7 @@ Result<> change_list(const fs::path& file, const std::function<void(Json& list)>
     std::optional<Json> stored = TRY(read_json_or_set_aside(file));
     Json list = std::move(stored).value_or(Json::object());
     change(list);
-    if (Result<> written = write_file_atomic(file, pretty_json_text(list)); !written)
+    if (Result<> written = write_user_file(file, pretty_json_text(list)); !written)
         return failure("Failed to write index: {}", written.error());
     return {};
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <mutex>
 
 #include "base/encoding.h"
 #include "base/error_text.h"
@@ -175,7 +176,7 @@ Result<LogAttachment> upload_feedback_log(const std::string& feedback_id, const 
     else
         log_warn(LOG, "[Feedback] {} is not readable as text - only secrets in plain letters are masked",
                  source.string());
-    if (Result<> written = write_file_atomic(copy, scrubbed); !written)
+    if (Result<> written = write_user_file(copy, scrubbed); !written)
         return failure("Failed to write sanitized log: {}", written.error());
     bool is_sanitized = is_text || !is_unchanged;
     log_info(LOG, "[Feedback] Uploaded log file ({}): {}", is_sanitized ? "sanitized" : "unsanitized",
@@ -197,12 +198,14 @@ Result<Attachment> upload_feedback_file(const std::string& feedback_id, const st
     if (bytes->size() > LARGEST_FILE)
         return coded_failure("ERR_FILE_TOO_LARGE", "File size cannot exceed 50MB");
     fs::path folder = TRY(open_attachment_folder(feedback_id));
+    static std::mutex one_at_a_time; // or two would choose the same name
+    std::lock_guard lock(one_at_a_time);
     std::string stored = stored_name(folder, name);
-    if (Result<> written = write_file_atomic(folder / stored, *bytes); !written)
+    if (Result<> written = write_user_file(folder / stored, *bytes); !written)
         return failure("Failed to finalize file: {}", written.error());
     std::string words = description.value_or("");
     if (!words.empty())
-        if (Result<> written = write_file_atomic(folder / (stored + DESCRIPTION_ENDING), words); !written)
+        if (Result<> written = write_user_file(folder / (stored + DESCRIPTION_ENDING), words); !written)
             log_error(LOG,
                       "[Feedback] Description for {} was not written ({}) - the attachment ships without it",
                       stored, written.error());

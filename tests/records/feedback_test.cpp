@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include <chrono>
+#include <thread>
 
 #include "base/encoding.h"
 #include "base/files.h"
@@ -113,6 +114,17 @@ TEST_CASE("Attachments wait for their feedback; what was taken off does not come
     CHECK(upload_feedback_file(std::string(65, 'a'), "x", "", {}).error() ==
           "[ERR_FEEDBACK_FAILED] Invalid feedback ID");
     CHECK(upload_feedback_file("temp", "x", "a,%", {}).error().starts_with("Failed to decode file data"));
+}
+
+TEST_CASE("Attachments that come side by side are all kept")
+{
+    FeedbackStore store;
+    {
+        std::vector<std::jthread> uploads;
+        for (int number = 0; number < 30; ++number)
+            uploads.emplace_back([] { CHECK(upload_feedback_file("temp", "shot.png", "", {})); });
+    }
+    CHECK(store.attachments("temp").size() == 30);
 }
 
 TEST_CASE("Logs: which are offered, and what their copies hold")
