@@ -79,7 +79,7 @@ void BatchQueue::load()
     }
 }
 
-void BatchQueue::save()
+Result<> BatchQueue::write_file()
 {
     std::lock_guard one_at_a_time(m_save_lock);
     fs::path file;
@@ -91,8 +91,16 @@ void BatchQueue::save()
     }
     std::error_code ignored; // what cannot be made fails at the writing
     fs::create_directories(file.parent_path(), ignored);
-    if (auto written = write_file_atomic(file, pretty_json_text(queue)); !written)
+    if (auto written = write_file_atomic(file, pretty_json_text(queue)); !written) {
         log_error(LOG, "[BatchQueue] Failed to write {}: {}", file.string(), written.error());
+        return failure("The queue could not be stored: {}", written.error());
+    }
+    return {};
+}
+
+void BatchQueue::save()
+{
+    (void)write_file();
 }
 
 BatchQueueView BatchQueue::batch_get_queue() const
@@ -128,7 +136,14 @@ Result<std::vector<BatchItem>> BatchQueue::batch_enqueue(const std::vector<std::
         }
         std::ranges::copy(added, std::back_inserter(m_queue.items));
     }
-    save();
+    if (Result<> written = write_file(); !written) {
+        std::lock_guard lock(m_lock);
+        std::erase_if(m_queue.items, [&](const BatchItem& item) {
+            return item.status == BatchItemStatus::Pending &&
+                   std::ranges::count(added, item.id, &BatchItem::id) > 0;
+        });
+        return std::unexpected(written.error());
+    }
     return added;
 }
 

@@ -54,7 +54,8 @@ private:
         std::optional<std::string> project_id;
     };
     void load(); // needs m_lock
-    void save();
+    Result<> write_file();
+    void save(); // a failure is only logged
     template <class Change>
     void change_item(const std::string& id, Change change);
     BatchItem* find_item(const std::string& id); // needs m_lock

@@ -395,7 +395,8 @@ Result<std::string> start_download(DownloadRequest request, std::stop_token stop
     fs::create_directories(base, error);
     if (error) {
         log_error(SERVICE_LOG, "[Download] Failed to create download base directory: {}", error.message());
-        return coded_failure("ERR_PROJECT_DIR_FAILED", "Failed to create download directory");
+        return coded_failure(system_error(error).kind, "ERR_PROJECT_DIR_FAILED",
+                             "Failed to create download directory");
     }
     if (request.project_id.empty())
         return start_in(base, request, stop);

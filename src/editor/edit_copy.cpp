@@ -90,7 +90,7 @@ Result<> change_copy(const std::string& id, const std::function<void(Json& recor
     change(copy);
     if (Result<> written = write_user_file(file, pretty_json_text(copy)); !written) {
         log_error(EDITOR_LOG, "[Editor] Failed to write project_edit.json: {}", written.error());
-        return coded_failure(FAILED, "Failed to save project data");
+        return coded_failure(written.error().kind, FAILED, "Failed to save project data");
     }
     return {};
 }
@@ -150,7 +150,7 @@ Result<EditCopy> init_edit(const std::string& id)
     }();
     if (!made) {
         log_error(EDITOR_LOG, "[Editor] Failed to create edit copy: {}", made.error());
-        return coded_failure(FAILED, "Failed to prepare editor data");
+        return coded_failure(made.error().kind, FAILED, "Failed to prepare editor data");
     }
     log_info(EDITOR_LOG, "[Editor] Created project_edit.json for project {}", id);
     return EditCopy{false, Json::object()};

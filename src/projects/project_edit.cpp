@@ -97,7 +97,7 @@ Result<> apply_edit_settings(const std::string& id)
                                     : failure("project_edit.json cannot be read: {}", edited.error());
     if (!saved) {
         log_error(LOG, "[Editor] Failed to apply settings: {}", saved.error());
-        return coded_failure("ERR_PROJECT_NOT_FOUND", "Failed to apply settings");
+        return coded_failure(saved.error().kind, "ERR_PROJECT_NOT_FOUND", "Failed to apply settings");
     }
     fs::remove(file, error);
     log_info(LOG, "[Editor] Applied settings for project {} ({} journaled paths)", id,
@@ -112,7 +112,7 @@ Result<int> apply_edit_srt(const std::string& id)
     const fs::path edited = folder / "srt/target_edit.srt";
     auto failed = [](const ErrorText& reason) {
         log_error(LOG, "[Editor] Failed to apply subtitles: {}", reason);
-        return coded_failure("ERR_PROJECT_NOT_FOUND", "Failed to apply subtitles");
+        return coded_failure(reason.kind, "ERR_PROJECT_NOT_FOUND", "Failed to apply subtitles");
     };
     FileChanges changes;
     for (const fs::path& file : files_edited_in_place(folder))

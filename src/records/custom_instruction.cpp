@@ -126,7 +126,7 @@ Result<Preset> create_custom_instruction(const Json& data)
     preset.created_at = preset.updated_at = utc_timestamp_now();
     if (std::error_code error = presets.create_folder_for(preset.id)) {
         log_error(LOG, "[CustomInstruction] Failed to create directory: {}", error.message());
-        return coded_failure(FAILED, "Failed to save preset");
+        return coded_failure(system_error(error).kind, FAILED, "Failed to save preset");
     }
     TRY(save_preset(preset));
     log_info(LOG, "[CustomInstruction] Created: {} ({})", preset.name, preset.id);

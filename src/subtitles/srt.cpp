@@ -243,7 +243,7 @@ Result<> write_srt_file(const fs::path& file, std::span<const SrtCue> cues)
 {
     if (Result<> written = write_user_file(file, srt_file_text(cues)); !written) {
         log_error(LOG, "[SRT] Failed to write SRT file: {}", written.error());
-        return coded_failure("ERR_SUBTITLE_PARSE", "Failed to write subtitle file");
+        return coded_failure(written.error().kind, "ERR_SUBTITLE_PARSE", "Failed to write subtitle file");
     }
     return {};
 }

@@ -182,6 +182,11 @@ TEST_CASE_FIXTURE(Fixture, "The queue outlives the program, and a damaged file i
     CHECK(queue->batch_get_queue().items.empty());
     add({"three.mp4"});
     CHECK(folder_entries(file.parent_path()).size() == 3); // the projects, the queue, and what it was
+
+    fs::remove(file);
+    fs::create_directories(file / "in its place"); // so that nothing can be stored
+    CHECK_FALSE(queue->batch_enqueue({film("four.mp4")}, config));
+    CHECK(story() == "three pending");
 }
 
 TEST_CASE_FIXTURE(Fixture, "Each user has a queue of their own")
