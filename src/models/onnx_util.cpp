@@ -192,7 +192,7 @@ std::optional<std::string> why_not_cuda(const std::optional<std::filesystem::pat
 Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesystem::path& model, int threads,
                                                              std::string_view label, Arena arena,
                                                              std::stop_token stop, GraphOptimization level,
-                                                             Waiting waiting)
+                                                             Waiting waiting, Weights weights)
 {
     log_info(LOG, "[{} CPU] Loading {} (CPU only, arena={})", label, file_name(model), arena == Arena::On);
     Ort::SessionOptions options = TRY(session_options(threads, waiting));
@@ -201,6 +201,9 @@ Result<std::unique_ptr<InferenceSession>> create_cpu_session(const std::filesyst
     if (level == GraphOptimization::None)
         TRY(attempt("Failed to set optimization level: ",
                     [&] { options.SetGraphOptimizationLevel(ORT_DISABLE_ALL); }));
+    if (weights == Weights::InTheirFile)
+        TRY(attempt("Failed to leave weights unpacked: ",
+                    [&] { options.AddConfigEntry("session.disable_prepacking", "1"); }));
     auto session = load_model(model, options, stop);
     if (!session)
         return failure("Failed to load ONNX model {}: {}", model.string(), session.error());
@@ -255,9 +258,9 @@ Result<> check_cuda()
 
 Result<std::unique_ptr<InferenceSession>> load_onnx_session_file(const std::filesystem::path& model,
                                                                  std::string_view label, std::stop_token stop,
-                                                                 GraphOptimization level)
+                                                                 GraphOptimization level, Weights weights)
 {
-    return create_cpu_session(model, 4, label, Arena::On, std::move(stop), level);
+    return create_cpu_session(model, 4, label, Arena::On, std::move(stop), level, Waiting::Spin, weights);
 }
 
 bool same_path(const std::filesystem::path& one, const std::filesystem::path& other)

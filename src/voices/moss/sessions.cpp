@@ -18,7 +18,9 @@ Result<NativeSessions> load_native_sessions(const fs::path& model_dir, std::stop
     sessions.config = TRY(load_native_config(model_dir));
     const NativeConfig& config = sessions.config;
     sessions.tokenizer = TRY(load_native_tokenizer(config.tokenizer_path));
-    sessions.prefill = TRY(open(config.prefill_path));
+    // It has the weights of `decode_step` and runs once for each text.
+    sessions.prefill = TRY(load_onnx_session_file(config.prefill_path, "TtsShared", stop,
+                                                  GraphOptimization::All, Weights::InTheirFile));
     sessions.decode_step = TRY(open(config.decode_step_path));
     if (config.local_cached_step_path)
         sessions.local_cached_step = TRY(open(*config.local_cached_step_path));
