@@ -43,6 +43,19 @@ test("Dialogs answer however they are closed", async () => {
     assert.deepEqual([...page.document.querySelectorAll(".modal__title")].map((title) => title.textContent), ["one"]);
 });
 
+test("A page's dialogs close with it, without an answer; one that concerns no page stays", async () => {
+    const page = await openPages();
+    const answer = page.run("showConfirm")("Delete it?");
+    page.run("openFeedbackDialog")();
+    await page.open("/terms");
+    assert.equal(await answer, false);
+    assert.deepEqual([...page.document.querySelectorAll(".modal__title")].map((title) => title.textContent), ["Submit Feedback"]);
+    await page.settle(); // until its first field has the focus
+    const field = page.document.activeElement;
+    page.document.body.dispatchEvent(new page.window.KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+    assert.notEqual(page.document.activeElement, field); // whoever types on is not heard
+});
+
 test("Toasts: five at most, and one for a burst of the same error", async () => {
     const page = await openPages();
     for (let number = 1; number <= 6; number++) page.run("toast")(`<b>${number}`);

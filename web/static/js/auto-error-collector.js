@@ -65,6 +65,7 @@ class AutoErrorCollector {
                 <button type="button" class="btn btn-secondary" data-modal-close>${t("Ignore")}</button>
                 <button type="button" class="btn btn-primary" data-action="send">${t("Send Report")}</button>`,
             size: "large",
+            staysOpen: true,
             onClose: () => {
                 this._dialog = null;
             },

@@ -44,6 +44,7 @@ async function runAction(element, work) {
 
 const FOCUSABLE = 'button, a[href], input, select, textarea, summary, [tabindex]:not([tabindex="-1"])';
 
+// A dialog acts on the page that opened it and closes with it; `staysOpen` is for one that concerns no page.
 function createModal({
     title,
     body = "",
@@ -52,6 +53,7 @@ function createModal({
     closeOnOverlay = true,
     escCloses = true,
     enterConfirm = false,
+    staysOpen = false,
     onClose,
 } = {}) {
     const before = document.activeElement;
@@ -81,7 +83,8 @@ function createModal({
             (isThere ? before : document.getElementById("app")).focus({ preventScroll: true });
         };
         overlay.classList.add("modal-overlay--leaving");
-        overlay.inert = true; // also for keys that were meant for it
+        overlay.inert = true;
+        if (overlay.contains(document.activeElement)) document.activeElement.blur(); // whoever types on is not heard
         if (fades) setTimeout(remove, 150);
         else remove();
         onClose?.();
@@ -108,6 +111,7 @@ function createModal({
         if (event.target === overlay && closeOnOverlay) end(true);
     });
     document.addEventListener("keydown", onKey, true);
+    if (!staysOpen) currentPage?.signal.addEventListener("abort", () => end(false));
     document.body.append(overlay);
     FieldTooltip.attach(modal);
     requestAnimationFrame(() => isOpen && focusFirst(modal));
@@ -167,7 +171,10 @@ function modalIcon(type) {
 }
 
 // Answers true or false.
-function showConfirm(message, { confirmText = t("Confirm"), cancelText = t("Cancel"), type = "warning" } = {}) {
+function showConfirm(
+    message,
+    { confirmText = t("Confirm"), cancelText = t("Cancel"), type = "warning", staysOpen } = {},
+) {
     const isDanger = type === "danger";
     return new Promise((resolve) => {
         let answer = false;
@@ -183,6 +190,7 @@ function showConfirm(message, { confirmText = t("Confirm"), cancelText = t("Canc
             size: "confirm",
             closeOnOverlay: false,
             enterConfirm: true,
+            staysOpen,
             onClose: () => resolve(answer),
         });
         onActions(dialog.modal, {
@@ -234,6 +242,7 @@ function showErrorModal(title, message, { icon: picture = modalIcon("warning"), 
         footer: html`<button type="button" class="btn btn-primary" data-modal-close>${buttonText}</button>`,
         size: "alert",
         enterConfirm: true,
+        staysOpen: true,
     });
 }
 

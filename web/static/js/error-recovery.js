@@ -62,7 +62,7 @@ class ErrorRecovery {
         // Who found the way alone is not asked, nor who has started the queue again.
         if (router.path() === `/pipeline/${run.projectId}` || runningProjectId) return;
         const question = t("Detected unfinished video processing task from last session, continue?");
-        if (await showConfirm(question, { type: "info", confirmText: t("Continue") })) {
+        if (await showConfirm(question, { type: "info", confirmText: t("Continue"), staysOpen: true })) {
             router.navigate(`/pipeline/${run.projectId}`);
         } else {
             this.clearRecoveryData();

@@ -22,6 +22,7 @@ class FeedbackDialog {
             footer: html`
                 <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
                 <button type="submit" form="feedbackForm" class="btn btn-primary">${t("Submit Feedback")}</button>`,
+            staysOpen: true,
             onClose: () => {
                 this._dialog = null;
                 for (const { url } of this._attachments) URL.revokeObjectURL(url);

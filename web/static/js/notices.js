@@ -19,7 +19,7 @@ async function askBeforeQuitting(work) {
         work === "pipeline"
             ? t("A task is still running. Quit anyway?")
             : t("A model is still downloading. Quit anyway?");
-    const accept = await showConfirm(question, { confirmText: t("Quit") });
+    const accept = await showConfirm(question, { confirmText: t("Quit"), staysOpen: true });
     isAskingToQuit = false;
     host.invoke("quit_answer", { accept }).catch((error) => console.error("[Quit] Not answered:", error));
 }
@@ -60,6 +60,7 @@ async function showCrashNotice() {
                 </p>`,
             footer: html`<button type="button" class="btn btn-primary" data-modal-close>${t("Got it")}</button>`,
             enterConfirm: true,
+            staysOpen: true,
         });
     } catch (error) {
         console.warn("[Crash] No report of the last run:", error);
@@ -103,6 +104,7 @@ function showUpdateDialog({ version, date, body }) {
         footer: html`
             <button type="button" class="btn btn-secondary" data-modal-close>${t("Remind me later")}</button>
             <button type="button" class="btn btn-primary" data-action="install">${t("Update now")}</button>`,
+        staysOpen: true,
         onClose: () => {
             updateDialog = null;
         },
@@ -156,5 +158,6 @@ function showRestartNotice() {
         size: "alert",
         closeOnOverlay: false,
         escCloses: false,
+        staysOpen: true,
     });
 }
