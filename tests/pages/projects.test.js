@@ -172,6 +172,19 @@ test("A form left for another page goes on where it was, unless given up", async
     assert.equal(name(), "");
 });
 
+test("A film that is dropped goes into the open form; a list opens its own", async () => {
+    const page = await openPages({ path: "/quick", answers: listOf([]) });
+    const state = () => [page.run("ProjectConfigForm.projectType"), ...["projectName", "sourcePathDisplay"].map((id) => page.document.getElementById(id).value)];
+    page.run("dragDropManager").openDropped(["/sea.mp4"]);
+    await page.settle();
+    assert.deepEqual(state(), [2, "", "/sea.mp4"]);
+    page.document.getElementById("projectName").value = "Sea";
+    page.run("dragDropManager").openDropped(["/lake.mp4"]);
+    page.document.body.dispatchEvent(new page.window.KeyboardEvent("keydown", { key: "n", ctrlKey: true, bubbles: true }));
+    await page.settle();
+    assert.deepEqual(state(), [2, "Sea", "/lake.mp4"]);
+});
+
 test("Presets and glossaries of an expert translation", async () => {
     const answers = {
         list_custom_instructions: () => [{ id: "c1", name: "Calm", instruction: "Stay calm", style: "formal" }],

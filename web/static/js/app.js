@@ -23,11 +23,16 @@ function setPageName(name) {
     document.getElementById("pageName").textContent = name;
 }
 
-// Opens the new-project form, which lives on the project list, with the path of a video or empty.
+// Opens the new-project form, which lives on the project lists, with the path of a video or empty. One that is open
+// already takes the video.
 function requestNewProject(videoPath = null) {
     if (typeof showNewProjectForm !== "function") return;
+    if (document.getElementById("newProjectForm")) {
+        showSourcePath(videoPath);
+        return;
+    }
     window._pendingNewProjectFile = videoPath; // the form takes it
-    if (["", "#", "#/"].includes(location.hash)) {
+    if (document.querySelector(".projects-page")) {
         showNewProjectForm();
     } else {
         window._pendingNewProject = true; // the list opens the form once it is drawn

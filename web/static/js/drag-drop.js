@@ -28,8 +28,8 @@ class DragDropManager {
     }
 
     _hold(paths) {
-        this._paths = paths;
-        this._overlay.classList.toggle("drop-zone--visible", paths.length > 0);
+        this._paths = topModal() ? [] : paths; // an open dialog comes first
+        this._overlay.classList.toggle("drop-zone--visible", this._paths.length > 0);
     }
 
     openDropped(paths) {
