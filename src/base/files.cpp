@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/copy_file.h"
 #include "base/log.h"
 #include "base/open_file.h"
 #include "base/process.h"
@@ -19,7 +20,7 @@
 namespace {
 
 constexpr std::size_t LONGEST_FILE_NAME = 255;
-constexpr std::size_t COPY_PIECE = 64 << 20; // bytes between two looks at the stop token
+constexpr std::size_t COPY_PIECE = 16 << 20; // bytes between two looks at the stop token
 
 OpenFile open_file(const fs::path& path, int flags, mode_t mode = 0666)
 {
@@ -35,7 +36,8 @@ ssize_t copy_piece(int source, int target)
     return ::sendfile(target, source, nullptr, COPY_PIECE); // between two file systems, or of an unusual one
 }
 
-Result<> copy_bytes(const fs::path& from, const fs::path& to, std::stop_token stop)
+Result<> copy_bytes(const fs::path& from, const fs::path& to, std::stop_token stop,
+                    const CopyProgress& progress)
 {
     OpenFile source = open_file(from, O_RDONLY);
     if (!source)
@@ -46,6 +48,7 @@ Result<> copy_bytes(const fs::path& from, const fs::path& to, std::stop_token st
     OpenFile target = open_file(to, O_WRONLY | O_CREAT | O_TRUNC, (status.st_mode & 0777) | S_IWUSR);
     if (!target)
         return std::unexpected(system_error(errno));
+    std::uint64_t done = 0;
     while (ssize_t copied = copy_piece(source, target)) {
         if (copied < 0 && errno != EINTR)
             return std::unexpected(system_error(errno));
@@ -53,6 +56,9 @@ Result<> copy_bytes(const fs::path& from, const fs::path& to, std::stop_token st
             return failure(ErrorKind::Cancelled, "cancelled");
         // So that a flush at the end, which nobody could cancel, is short.
         ::sync_file_range(target, 0, 0, SYNC_FILE_RANGE_WRITE);
+        done += static_cast<std::uint64_t>(std::max<ssize_t>(copied, 0));
+        if (progress)
+            progress(done);
     }
     if (!target.close())
         return std::unexpected(system_error(errno));
@@ -142,8 +148,14 @@ Result<> flush_to_disk(const fs::path& file)
 
 Result<> copy_file_atomic(const fs::path& source, const fs::path& target, std::stop_token stop)
 {
+    return copy_file_atomic(source, target, std::move(stop), {});
+}
+
+Result<> copy_file_atomic(const fs::path& source, const fs::path& target, std::stop_token stop,
+                          const CopyProgress& progress)
+{
     StagingGuard staged(staging_path_beside(target, "tmp"));
-    if (Result<> copied = copy_bytes(source, staged.path(), stop); !copied)
+    if (Result<> copied = copy_bytes(source, staged.path(), stop, progress); !copied)
         return failure("Failed to stage {}: {}", target.string(), copied.error());
     return rename_into_place(staged.path(), target);
 }

@@ -1,4 +1,6 @@
 #include "base/error_text.h"
+#include "base/events.h"
+#include "base/jobs.h"
 #include "base/log.h"
 #include "base/tasks.h"
 #include "commands/tables.h"
@@ -48,12 +50,23 @@ void extract_thumbnail_later(const Json& record)
     });
 }
 
+constexpr std::string_view CREATION = "project creation"; // the kind of job; its key is the project's name
+
+// Copying the film may take minutes. Answers null once it was cancelled.
 Result<Json> create_project(const CallContext& call, const Json& data)
 {
-    Json record = TRY(create_project_files(data, call.stop));
-    extract_thumbnail_later(record);
-    sync_new_project(record);
-    return record;
+    const std::string name = member_or(data, "name", "");
+    Job job(CREATION, name, call.stop);
+    Result<Json> made = create_project_files(data, job.stop(), [&](int percent) {
+        emit_event("project-creation", {{"name", name}, {"percent", percent}});
+    });
+    if (!made && job.stop().stop_requested())
+        return Json();
+    if (made) {
+        extract_thumbnail_later(*made);
+        sync_new_project(*made);
+    }
+    return made;
 }
 
 Result<> delete_project(const std::string& id)
@@ -104,6 +117,8 @@ std::vector<Command> project_commands()
         command("delete_project", Runs::Task, {"projectId"}, delete_project),
         command("rename_project", Runs::Task, {"projectId", "newName"}, rename_project),
         command("create_project", Runs::Task, {"data"}, create_project),
+        command("cancel_project_creation", Runs::Inline, {"name"},
+                [](const std::string& name) { return cancel_job(CREATION, name); }),
         command("extract_project_thumbnail", Runs::Task, {"projectId"},
                 [](const CallContext& call, const std::string& id) -> Result<std::string> {
                     std::string picture = TRY(extract_project_thumbnail(id, call.stop));

@@ -49,7 +49,9 @@ Result<> update_project_fields(const std::string& id, const Json& fields);
 // ---- Making, renaming, deleting ----
 
 Result<> validate_project_name(std::string_view name);
-// Makes the folder, copies "source_file" into it and answers the record. `stop` ends the copying.
-Result<Json> create_project_files(const Json& data, std::stop_token stop = {});
+// Makes the folder, copies "source_file" into it and answers the record. `stop` ends the copying; `progress`
+// hears how much is copied, in percent.
+Result<Json> create_project_files(const Json& data, std::stop_token stop = {},
+                                  const std::function<void(int percent)>& progress = {});
 Result<> rename_project_files(const std::string& id, const std::string& name);
 Result<> delete_project_files(const std::string& id);

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "account/user_data.h"
+#include "base/copy_file.h"
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -66,7 +67,8 @@ struct SourcePlace {
     const char* member; // of the record, that holds the file's name
 };
 
-Result<> copy_source(Json& record, const fs::path& folder, std::stop_token stop)
+Result<> copy_source(Json& record, const fs::path& folder, std::stop_token stop,
+                     const std::function<void(int)>& progress)
 {
     fs::path source = member_or(record, "source_file", "");
     if (source.empty())
@@ -81,7 +83,12 @@ Result<> copy_source(Json& record, const fs::path& folder, std::stop_token stop)
                             : SourcePlace{"video", "original_video_filename"};
     std::string name = stored_source_name(source, member_or(record, "name", ""));
     const fs::path copy = folder / place.folder / name;
-    TRY(copy_file_atomic(source, copy, stop));
+    const std::uintmax_t size = fs::file_size(source, error);
+    TRY(copy_file_atomic(source, copy, stop, [&](std::uint64_t copied) {
+        if (progress && !error)
+            progress(static_cast<int>(
+                std::min<std::uintmax_t>(copied * 100 / std::max<std::uintmax_t>(size, 1), 100)));
+    }));
     TRY(flush_to_disk(copy)); // before the record that names it
     record[place.member] = name;
     return {};
@@ -123,7 +130,8 @@ Result<> validate_project_name(std::string_view name)
     return {};
 }
 
-Result<Json> create_project_files(const Json& data, std::stop_token stop)
+Result<Json> create_project_files(const Json& data, std::stop_token stop,
+                                  const std::function<void(int)>& progress)
 {
     if (!data.is_object() || !data.value("name", Json()).is_string())
         return failure("Missing name field");
@@ -145,7 +153,7 @@ Result<Json> create_project_files(const Json& data, std::stop_token stop)
             return not_made(system_error(error));
 
     Json record = data;
-    TRY(copy_source(record, *unfinished, stop));
+    TRY(copy_source(record, *unfinished, stop, progress));
     record["project_type"] = std::to_underlying(type);
     record["id"] = random_uuid();
     record["creation_time"] = record["updated_at"] = local_minute_text();

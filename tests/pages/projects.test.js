@@ -68,7 +68,7 @@ test("A name that is taken is told by name, in a list as in the form", async () 
     page.click("#createProjectBtn");
     await page.settle();
     assert.match(page.text(".modal-overlay:last-child"), /Project name "Sea" already exists/);
-    assert.equal(page.document.querySelector(".busy-overlay"), null);
+    assert.equal(page.document.querySelector("#createProjectBtn").hidden, false);
     assert.equal(page.document.querySelector("#projectName").value, "Sea");
 });
 
@@ -183,6 +183,38 @@ test("A film that is dropped goes into the open form; a list opens its own", asy
     page.document.body.dispatchEvent(new page.window.KeyboardEvent("keydown", { key: "n", ctrlKey: true, bubbles: true }));
     await page.settle();
     assert.deepEqual(state(), [2, "Sea", "/lake.mp4"]);
+});
+
+test("While a long film is copied the window stays free, and the copying can be cancelled", async () => {
+    let finish;
+    const { page, change } = await openForm(3, {
+        ...listOf([]),
+        create_project: () => new Promise((resolve) => (finish = resolve)),
+        cancel_project_creation: () => Boolean(finish(null) ?? true),
+    });
+    const create = async () => {
+        change("projectName", "Sea");
+        change("sourcePathDisplay", "/sea.mp4");
+        page.click("#createProjectBtn");
+        await page.settle();
+    };
+    await create();
+    page.emit("project-creation", { name: "Sea", percent: 40 });
+    assert.match(page.text("#projectCreation"), /Creating project... 40%/);
+    page.click("[data-action=cancelCreation]");
+    await page.settle();
+    assert.equal(page.text(".toast, .modal"), undefined);
+    assert.equal(page.document.getElementById("projectName").value, "Sea");
+
+    await create();
+    await page.open("/subtitle");
+    page.run("showNewProjectForm()");
+    assert.equal(page.document.getElementById("projectCreation").hidden, false);
+    await page.open("/about");
+    finish({ id: "p1", name: "Sea" });
+    await page.settle();
+    assert.match(page.text(".toast"), /Project created/);
+    assert.equal(page.window.location.hash, "#/about");
 });
 
 test("Presets and glossaries of an expert translation", async () => {

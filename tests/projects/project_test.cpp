@@ -97,6 +97,26 @@ TEST_CASE_FIXTURE(EmptyStore, "A source never gets a name that the steps write o
     }
 }
 
+TEST_CASE_FIXTURE(EmptyStore,
+                  "Copying a long film tells how far it is, and leaves nothing when it is cancelled")
+{
+    fs::path film = home / "film.mp4";
+    REQUIRE(write_file(film, ""));
+    fs::resize_file(film, 64 << 20);
+    Json data = {{"name", "film"}, {"source_file", film.string()}};
+    std::stop_source stop;
+    std::vector<int> heard;
+    CHECK_FALSE(create_project_files(data, stop.get_token(), [&](int percent) {
+        heard.push_back(percent);
+        stop.request_stop();
+    }));
+    REQUIRE(heard.size() == 1);
+    CHECK(heard[0] < 100);
+    CHECK(listed(ProjectType::VideoTrans).empty());
+    REQUIRE(create_project_files(data, {}, [&](int percent) { heard.push_back(percent); }));
+    CHECK(heard.back() == 100);
+}
+
 TEST_CASE_FIXTURE(EmptyStore, "Names")
 {
     std::string id = create("taken");

@@ -14,6 +14,29 @@ async function loadProject(projectId) {
     return project;
 }
 
+const projectsInMaking = new Set(); // their names
+
+// Its film is copied into it, which may take minutes; `show(percent)` hears how far that is. Answers nothing once it was
+// cancelled.
+async function createProject(data, show) {
+    projectsInMaking.add(data.name);
+    const endListening = await host.listen("project-creation", ({ payload }) => {
+        if (payload.name === data.name) show(payload.percent);
+    });
+    try {
+        return await api.post("/projects/", data);
+    } finally {
+        endListening();
+        projectsInMaking.delete(data.name);
+    }
+}
+
+async function cancelProjectCreation(name) {
+    const cancel = () => host.invoke("cancel_project_creation", { name });
+    // The call that begins it may still be on its way.
+    while (projectsInMaking.has(name) && !(await cancel())) await new Promise((resolve) => setTimeout(resolve, 100));
+}
+
 function completedProjectRoute(projectType, projectId) {
     return `${[1, 2].includes(projectType) ? "/preview" : "/editor"}/${projectId}`;
 }

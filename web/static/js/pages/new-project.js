@@ -2,9 +2,12 @@
 
 const NEW_PROJECT_VIDEOS = ".mp4,.mkv,.avi,.mov,.webm,.flv";
 
-// {type, fields, voice, cloudVoices}: the form as it was left for another page, say to make a glossary. The next one of
-// its type goes on with it.
+// {type, name, fields, voice, cloudVoices}: the form as it was left for another page, say to make a glossary. The next
+// one of its type goes on with it.
 let unfinishedProject = null;
+
+// {name, percent}: the project that is being made, also while another page shows.
+let projectInMaking = null;
 
 async function showNewProjectForm() {
     window._batchStopPolling?.();
@@ -34,6 +37,12 @@ async function showNewProjectForm() {
                     ${ProjectConfigForm.buildFormHTML({ projectType: type, hidePostTranslationOptions: type === 1 })}
                     <p class="form-error form-group" id="createProjectAdvice" role="status"></p>
                     <button type="submit" class="btn btn-primary btn-lg" id="createProjectBtn">${t("New Project")}</button>
+                    <div class="project-creation" id="projectCreation" hidden>
+                        <span role="status">${t("Creating project...")}</span>
+                        <span data-part="percent"></span>
+                        <button type="button" class="btn btn-secondary btn-sm" data-action="cancelCreation">${t("Cancel")}</button>
+                        <div class="progress-bar"><div class="progress-bar__fill"></div></div>
+                    </div>
                 </form>
             </div>`,
         {
@@ -44,6 +53,7 @@ async function showNewProjectForm() {
                 },
                 browse: browseSourceVideo,
                 create: handleCreateProject,
+                cancelCreation: () => cancelProjectCreation(projectInMaking.name),
             },
             onLanguage: showNewProjectForm,
         },
@@ -52,6 +62,7 @@ async function showNewProjectForm() {
     root.querySelector("#sourceFileInput").addEventListener("change", ({ target }) => showSourcePath(target.files[0]?.name));
     const loading = ProjectConfigForm.initForm({ onUpdate: checkCreateButton });
     checkCreateButton();
+    showCreation(projectInMaking);
     await loading;
     if (signal.aborted) return;
     if (unfinishedProject?.type === type) {
@@ -64,7 +75,8 @@ async function showNewProjectForm() {
     window._pendingNewProjectFile = null;
     currentPage.onLeave = () => {
         const { charSelectedVoice: voice, bytedanceVoices: cloudVoices } = ProjectConfigForm;
-        unfinishedProject = { type, fields: readFields(root.querySelector("form")), voice, cloudVoices };
+        const form = root.querySelector("form");
+        unfinishedProject = { type, name: form.elements.projectName.value, fields: readFields(form), voice, cloudVoices };
     };
 }
 
@@ -102,23 +114,45 @@ function checkCreateButton() {
 }
 
 async function handleCreateProject() {
-    const overlay = document.createElement("div");
-    overlay.className = "busy-overlay";
-    fill(overlay, html`<div role="status">${icon("spinner", 32)}${t("Creating project...")}</div>`);
-    document.body.append(overlay);
+    if (projectInMaking) return;
     const name = document.getElementById("projectName").value;
+    const endWork = startWork(document.getElementById("createProjectBtn"), "Creating project...");
+    let project = null;
     try {
         const data = await collectNewProject(name);
         if (data) {
-            const project = await api.post("/projects/", data);
-            toast(t("Project created"), "success", 3000);
-            currentPage.onLeave = null;
-            viewPipeline(project.id);
+            showCreation({ name, percent: 0 });
+            project = await createProject(data, (percent) => showCreation({ name, percent }));
         }
     } catch (error) {
         showProjectFailure(error, t("Failed to create"), name);
     }
-    overlay.remove();
+    endWork();
+    showCreation(null);
+    if (project) showCreated(project);
+}
+
+// The user may be elsewhere by now, even in the next form.
+function showCreated({ id, name }) {
+    toast(t("Project created"), "success", 3000);
+    if (document.getElementById("projectName")?.value === name) {
+        currentPage.onLeave = null;
+        viewPipeline(id);
+        return;
+    }
+    if (unfinishedProject?.name === name) unfinishedProject = null;
+    if (document.querySelector(".projects-page")) router.dispatch();
+}
+
+function showCreation(creation) {
+    projectInMaking = creation;
+    const progress = document.getElementById("projectCreation");
+    if (!progress) return;
+    progress.hidden = !creation;
+    document.getElementById("createProjectBtn").hidden = Boolean(creation);
+    const percent = `${creation?.percent ?? 0}%`;
+    progress.querySelector("[data-part=percent]").textContent = percent;
+    progress.querySelector(".progress-bar__fill").style.width = percent;
 }
 
 // The maker's service translates, and only for who is signed in: better known now than after an hour of recognition.

@@ -1,6 +1,7 @@
 // The dialog that makes a project of a tool: of an address for the downloads, of a file for the others.
 
 function showToolProjectCreationForm(tool, type, onCreated) {
+    let newName = "";
     const isDownload = tool === "download";
     const source = isDownload
         ? textField({
@@ -20,6 +21,7 @@ function showToolProjectCreationForm(tool, type, onCreated) {
     const dialog = createModal({
         title: t("New Project"),
         size: "large",
+        onClose: () => cancelProjectCreation(newName),
         body: html`
             <form id="toolProjectForm" data-action="create">
                 ${textField({ id: "toolProjectName", label: t("Project name") })}${source}
@@ -46,16 +48,13 @@ function showToolProjectCreationForm(tool, type, onCreated) {
         },
         create: async () => {
             if (button.disabled) return;
-            const name = nameField.value.trim() || (await defaultName);
+            const name = (newName = nameField.value.trim() || (await defaultName));
             const endWork = startWork(button, "Creating...");
             try {
-                const project = await api.post("/projects/", {
-                    name,
-                    project_type: type,
-                    [isDownload ? "video_url" : "source_file"]: sourceField.value.trim(),
-                });
+                const data = { name, project_type: type, [isDownload ? "video_url" : "source_file"]: sourceField.value.trim() };
+                const project = await createProject(data, (percent) => (button.textContent = `${t("Creating...")} ${percent}%`));
                 dialog.close();
-                onCreated(project);
+                if (project) onCreated(project);
             } catch (error) {
                 showProjectFailure(error, t("Create failed"), name);
             }
