@@ -83,6 +83,21 @@ test("The picture of a shown project is asked for once", async () => {
     assert.equal(page.calls.filter(([name]) => name === "extract_project_thumbnail").length, 1);
 });
 
+test("A list follows a run to its end, also between two steps", async () => {
+    const film = makeProject(1, { status: 8, progress_pct: 46 });
+    const page = await openPages({ path: "/", answers: { list_projects: () => ({ projects: [{ ...film }] }) } });
+    const isFollowing = () => page.run("projectsRefreshTimer") !== null;
+    assert.equal(isFollowing(), false);
+    page.emit("pipeline-event", { event: "step_progress", project_id: "p1" });
+    await page.run("refreshProjectCards()");
+    assert.equal(isFollowing(), true);
+    film.status = 17;
+    page.emit("pipeline-event", { event: "flow_finished", project_id: "p1" });
+    for (let poll = 0; poll < 2; poll++) await page.run("refreshProjectCards()");
+    assert.equal(page.text(".status-pill"), "Completed");
+    assert.equal(isFollowing(), false);
+});
+
 // --- The form of a new project ---
 
 async function openForm(type, answers = {}) {

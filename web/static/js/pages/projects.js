@@ -20,7 +20,7 @@ async function renderProjects(projectType = 1) {
         return;
     }
     const isBatch = projectType === 2 && /[?&]view=batch/.test(location.hash) && Boolean(window.renderBatchQueueContent);
-    const { root } = showPage(
+    const { root, signal } = showPage(
         html`
             <div class="page projects-page">
                 ${projectType === 2 && window.renderBatchQueueContent ? projectViewBar(isBatch) : ""}
@@ -33,6 +33,9 @@ async function renderProjects(projectType = 1) {
         { actions: PROJECT_ACTIONS, onLeave: clearProjectsRefreshInterval },
     );
     wireProjectCards(root);
+    host.listen("pipeline-event", () => {
+        if (!projectsRefreshTimer && isAnyAtWork(state.projects)) startProjectsRefreshInterval();
+    }, signal);
     if (isBatch) {
         window.renderBatchQueueContent("projectsContent");
         return;
@@ -85,7 +88,7 @@ function fillProjectGrid(grid, projects) {
         </p>`;
     fill(grid, [newCard, projects.length === 0 && none]);
     showMoreProjects(grid, PROJECTS_PAGE_SIZE);
-    if (projects.some(({ status }) => isRunningStatus(Number(status)))) startProjectsRefreshInterval();
+    if (isAnyAtWork(projects)) startProjectsRefreshInterval();
 }
 
 // By the ids that show, not by a count: deleting and refreshing shorten both the list and the grid.
@@ -260,6 +263,11 @@ function hideProjectPopup() {
 
 // --- While something runs ---
 
+// Between two steps a run's project has the status of one that rests.
+function isAnyAtWork(projects, running = runningProjectId) {
+    return projects.some(({ id, status }) => isRunningStatus(Number(status)) || String(id) === running);
+}
+
 function startProjectsRefreshInterval() {
     clearProjectsRefreshInterval();
     projectsRefreshTimer = setInterval(refreshProjectCards, PROJECTS_REFRESH_MS);
@@ -274,6 +282,7 @@ function clearProjectsRefreshInterval() {
 
 async function refreshProjectCards() {
     const timer = projectsRefreshTimer;
+    const running = runningProjectId; // the answer may be older than the run's end
     const answer = await api.get("/projects/", { type: shownProjectType }).catch(() => null);
     if (!answer || timer !== projectsRefreshTimer) return;
     setState("projects", answer.projects);
@@ -282,7 +291,7 @@ async function refreshProjectCards() {
         if (project) refreshCard(card, project);
         else card.remove();
     }
-    if (!answer.projects.some(({ status }) => isRunningStatus(Number(status)))) clearProjectsRefreshInterval();
+    if (!isAnyAtWork(answer.projects, running)) clearProjectsRefreshInterval();
 }
 
 function refreshCard(card, project) {
