@@ -43,6 +43,13 @@ test("The preview of a film that is not made yet says in words how far it is", a
     assert.match(page.text("#targetPlaceholder"), /Current progress: Created/);
 });
 
+test("The preview says of a finished film that it is gone", async () => {
+    const page = await openPages({ path: "/preview/p1", answers: { get_project: () => makeProject(1, { status: 17 }) } });
+    page.run("VideoPreview.READY_TIMEOUT_MS = 0; VideoPreview.loadPair(previewState.project, 'p1', previewState)");
+    await page.settle();
+    assert.equal(page.text("#targetPlaceholder"), "The video is no longer there");
+});
+
 test("A name that is taken is told by name, in a list as in the form", async () => {
     const taken = () => {
         throw "[ERR_PROJECT_NAME_EXISTS] Project name already exists";

@@ -20,10 +20,7 @@ const VideoPreview = {
 
     // Shows the video in place of its placeholder as soon as it can.
     attach(video, placeholder, url) {
-        const say = (text) => {
-            const line = placeholder?.querySelector(".review-placeholder__text");
-            if (line) line.textContent = t(text);
-        };
+        const say = (text) => this._say(placeholder, text);
         const show = () => {
             stopListening();
             video.classList.remove("hidden");
@@ -33,7 +30,7 @@ const VideoPreview = {
             stopListening();
             video.classList.add("hidden");
             placeholder?.classList.remove("hidden");
-            say("Failed to load video");
+            say(t("Failed to load video"));
         };
         const listeners = [["loadedmetadata", show], ["loadeddata", show], ["canplay", show], ["error", fail]];
         const stopListening = () => listeners.forEach(([name, listener]) => video.removeEventListener(name, listener));
@@ -41,7 +38,7 @@ const VideoPreview = {
         video.preload = "auto";
         video.src = url;
         setTimeout(() => {
-            if (video.readyState < 2 && !video.error) say("Loading video...");
+            if (video.readyState < 2 && !video.error) say(t("Loading video..."));
         }, this.READY_TIMEOUT_MS);
     },
 
@@ -66,12 +63,8 @@ const VideoPreview = {
     async loadPair(project, projectId, state, ids = this.IDS) {
         const { original, target, originalPlaceholder, targetPlaceholder } = this._elements(ids);
         if (!original || !target) return;
-        const sayOfTarget = (text) => {
-            const line = targetPlaceholder?.querySelector(".review-placeholder__text");
-            if (line) line.textContent = text;
-        };
         this.applyFirstFrameBackdrop(originalPlaceholder, project.thumbnail_full_path);
-        if (this.hasTargetVideo(project)) sayOfTarget(t("Loading video..."));
+        if (this.hasTargetVideo(project)) this._say(targetPlaceholder, t("Loading video..."));
         if (project.status >= 4) {
             await this._load(projectId, "original", original, originalPlaceholder);
             await this.waitForReady(original); // two decoders never start together
@@ -81,7 +74,7 @@ const VideoPreview = {
         } else {
             target.classList.add("hidden");
             targetPlaceholder?.classList.remove("hidden");
-            sayOfTarget(`${t("Video not yet generated")} (${t("Current progress")}: ${getStatusLabel(project.status)})`);
+            this._say(targetPlaceholder, `${t("Video not yet generated")} (${t("Current progress")}: ${getStatusLabel(project.status)})`);
         }
         this.attachSeekSync(state, ids);
     },
@@ -140,12 +133,19 @@ const VideoPreview = {
     _elements: (ids) =>
         Object.fromEntries(Object.entries(ids).map(([name, id]) => [name, document.getElementById(id)])),
 
+    _say(placeholder, text) {
+        const line = placeholder?.querySelector(".review-placeholder__text");
+        if (line) line.textContent = text;
+    },
+
     async _load(projectId, videoType, video, placeholder) {
         try {
             const url = await this.resolveSource(projectId, videoType);
             if (url) this.attach(video, placeholder, url);
+            else this._say(placeholder, t("The video is no longer there"));
         } catch (error) {
             console.error(`[VideoPreview] No ${videoType} video:`, error);
+            this._say(placeholder, t("Failed to load video"));
         }
     },
 
