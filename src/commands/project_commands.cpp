@@ -104,7 +104,8 @@ std::vector<Command> project_commands()
 {
     return {
         command("list_projects", Runs::Inline, {"projectType"},
-                [](const CallContext& call, std::optional<std::int32_t> type) {
+                [](const CallContext& call, std::optional<std::int32_t> type) -> Result<JsonRecord> {
+                    TRY(check_projects_folder());
                     return JsonRecord{{"projects", list_projects(type, access_for(call))}};
                 }),
         command(

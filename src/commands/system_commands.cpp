@@ -18,6 +18,11 @@ Result<double> probe_video_duration(const std::string& path)
 {
     if (!path_exists(path))
         return coded_failure("ERR_FILE_NOT_FOUND", "File does not exist: {}", path);
+    const MediaInfo film = TRY(probe_media(path));
+    if (!film.video && !film.has_audio)
+        return coded_failure("ERR_MEDIA_UNREADABLE", "The file is damaged or not a video: {}", path);
+    if (!film.video)
+        return coded_failure("ERR_NO_PICTURES", "The file has no pictures, only sound: {}", path);
     return probe_duration_secs(path);
 }
 

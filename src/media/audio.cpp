@@ -146,7 +146,7 @@ Result<std::vector<float>> decode_mono(const fs::path& file, std::uint32_t sampl
                         fmt::format("{}", sample_rate), "-f", "f32le", "-acodec", "pcm_f32le", "pipe:1"}),
         stop, watch);
     if (!run)
-        return failure("Failed to run ffmpeg: {}", run.error());
+        return ffmpeg_missing(run.error());
     if (run->exit_code != 0 && stop.stop_requested())
         return failure(ErrorKind::Cancelled, "cancelled");
     if (run->exit_code != 0) {

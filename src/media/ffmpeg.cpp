@@ -5,6 +5,7 @@
 #include <cmath>
 #include <thread>
 
+#include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
@@ -22,6 +23,7 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::ffmpeg";
 constexpr std::size_t KEPT_TEXT = 1 << 20;
 constexpr std::size_t SHOWN_TEXT = 500;
+constexpr int NOT_LOADED = 127; // the exit code of a program that lacks a library
 
 std::string find_ffmpeg()
 {
@@ -119,9 +121,11 @@ Result<FinishedRun> run_to_end(const std::vector<std::string>& arguments, std::c
     Watchdog watchdog(stop, limit);
     Result<ProcessResult> ended = run_process(ffmpeg_process(arguments), watchdog.kill_signal(), keep_text);
     if (!ended)
-        return failure("Failed to launch ffmpeg: {}", ended.error());
+        return ffmpeg_missing(ended.error());
     run.exit_code = ended->exit_code;
     run.text = last_bytes(run.text, KEPT_TEXT);
+    if (run.exit_code == NOT_LOADED)
+        return ffmpeg_missing(run.text);
     if (run.exit_code == 0)
         return run;
     if (stop.stop_requested())
@@ -147,6 +151,11 @@ ProcessOptions ffmpeg_process(const std::vector<std::string>& arguments)
     return options;
 }
 
+std::unexpected<ErrorText> ffmpeg_missing(std::string_view reason)
+{
+    return coded_failure("ERR_FFMPEG_MISSING", "Failed to launch ffmpeg: {}", reason);
+}
+
 std::string ffmpeg_file(const fs::path& file)
 {
     return fs::absolute(file).string();
@@ -169,7 +178,9 @@ Result<std::string> describe_media(const fs::path& file)
     // Without an output ffmpeg describes its input and ends with 1, which is no failure here.
     Result<ProcessResult> run = run_process(ffmpeg_process(ffmpeg_input(file)), watchdog.kill_signal());
     if (!run)
-        return failure("Failed to execute ffmpeg: {}", run.error());
+        return ffmpeg_missing(run.error());
+    if (run->exit_code == NOT_LOADED)
+        return ffmpeg_missing(run->errors);
     if (watchdog.timed_out())
         return failure("ffmpeg timed out after {}s", LIMIT.count());
     return replace_invalid_utf8(run->errors);

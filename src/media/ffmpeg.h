@@ -22,6 +22,9 @@ const std::string& ffmpeg_path();
 // For callers with pipes of their own: the program, its arguments and its environment.
 ProcessOptions ffmpeg_process(const std::vector<std::string>& arguments);
 
+// It is not installed, or lacks a library.
+std::unexpected<ErrorText> ffmpeg_missing(std::string_view reason);
+
 // A file's name as ffmpeg must read it, never as an option or an address.
 std::string ffmpeg_file(const std::filesystem::path& file);
 

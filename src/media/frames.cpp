@@ -161,7 +161,7 @@ public:
         options.errors = ChildStream::Pipe;
         Result<ChildProcess> process = ChildProcess::start(options);
         if (!process)
-            return failure("Failed to launch ffmpeg: {}", process.error());
+            return ffmpeg_missing(process.error());
         return std::make_unique<FrameChild>(std::move(*process));
     }
     explicit FrameChild(ChildProcess process)

@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 
 #include "account/user_data.h"
+#include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/random.h"
@@ -148,8 +149,18 @@ std::optional<fs::path> project_dir_by_id(const std::string& id)
     return project ? std::optional(project->folder) : std::nullopt;
 }
 
+Result<> check_projects_folder()
+{
+    const fs::path folder = user_project_storage_path();
+    if (path_exists(folder) || is_inside(app_data_dir(), folder)) // where it is made when it is needed
+        return {};
+    return coded_failure("ERR_PROJECTS_FOLDER_MISSING", "{}", folder.string());
+}
+
 std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type)
 {
+    if (!check_projects_folder()) // a new one in its place would hide it once it is back
+        return {};
     fs::path folder = user_project_storage_path() / project_type_folder(type);
     std::error_code error;
     if (fs::create_directories(folder, error); error)

@@ -137,6 +137,7 @@ Result<Json> create_project_files(const Json& data, std::stop_token stop,
         return failure("Missing name field");
     std::string name = data["name"];
     TRY(validate_project_name(name));
+    TRY(check_projects_folder());
     ProjectType type = project_type_of(data);
     const fs::path projects = user_project_storage_path();
     fs::path folder = projects / project_type_folder(type) / name;

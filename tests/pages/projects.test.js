@@ -207,6 +207,27 @@ test("A film that is dropped goes into the open form; a list opens its own", asy
     assert.deepEqual(state(), [2, "Sea", "/lake.mp4"]);
 });
 
+test("What is no film is refused in the form; one whose length nobody knows is taken", async () => {
+    let failure = "[ERR_MEDIA_UNREADABLE] The file is damaged or not a video: /letter.mp4";
+    const { page, change } = await openForm(3, {
+        create_project: () => ({ id: "p1" }),
+        probe_video_duration: () => {
+            throw failure;
+        },
+    });
+    const hasCreated = () => page.calls.some(([name]) => name === "create_project");
+    change("projectName", "Letter");
+    change("sourcePathDisplay", "/letter.mp4");
+    page.click("#createProjectBtn");
+    await page.settle();
+    assert.equal(page.text("#sourcePathError"), "The file is damaged or not a video.");
+    assert.equal(hasCreated(), false);
+    failure = "Cannot parse duration";
+    page.click("#createProjectBtn");
+    await page.settle();
+    assert.equal(hasCreated(), true);
+});
+
 test("While a long film is copied the window stays free, and the copying can be cancelled", async () => {
     let finish;
     const { page, change } = await openForm(3, {

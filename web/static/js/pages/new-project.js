@@ -169,6 +169,16 @@ async function collectNewProject(name) {
         showMissing(document.getElementById("sourcePathError"), t("Please fill in the video file path"));
         return null;
     }
+    let duration = 0;
+    try {
+        duration = await host.invoke("probe_video_duration", { path: source });
+    } catch (error) {
+        console.warn("[Projects] The video's length is not known:", error);
+        if (isExpectedError(error)) {
+            showMissing(document.getElementById("sourcePathError"), displayError(error));
+            return null;
+        }
+    }
     const form = ProjectConfigForm;
     const settings = form.collectConfig();
     if (isTranslated(settings) && !(await requireLogin())) return null;
@@ -179,10 +189,6 @@ async function collectNewProject(name) {
         settings.custom_ref_audio_path =
             (await form.resolveBuiltinRoleAudioPath()) ?? (await form.resolveCustomRoleAudioPath());
     }
-    const duration = await host.invoke("probe_video_duration", { path: source }).catch((error) => {
-        console.warn("[Projects] The video's length is not known:", error);
-        return 0;
-    });
     return {
         name,
         project_type: form.projectType,
