@@ -64,6 +64,14 @@ test("Toasts: five at most, and one for a burst of the same error", async () => 
     page.run("showError")("broken");
     page.run("showError")("broken");
     assert.equal(shown().filter((text) => text.startsWith("broken")).length, 1);
+    // In a dialog, too; once it is closed the same failure shows again.
+    const dialogs = () => page.document.querySelectorAll(".modal").length;
+    for (let failure = 0; failure < 2; failure++) page.run("showError")("broken", "project", { level: "modal" });
+    assert.equal(dialogs(), 1);
+    page.click("[data-modal-close]");
+    page.run("showError")("broken", "project", { level: "modal" });
+    await page.settle(200);
+    assert.equal(dialogs(), 1);
 });
 
 test("An announcement keeps its words and loses all that could act", async () => {

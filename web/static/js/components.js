@@ -299,13 +299,9 @@ function showToast(content, type, duration) {
 
 // --- Errors ---
 
-const SHOW_ERROR_DEBOUNCE_MS = 5000;
-const recentErrors = new Map(); // message -> when it was shown
-
 function showError(message, category = "technical", { level = "toast", error, statusCode, detail } = {}) {
-    const now = Date.now();
-    if (now - (recentErrors.get(message) ?? -Infinity) < SHOW_ERROR_DEBOUNCE_MS) return;
-    recentErrors.set(message, now);
+    const shown = document.querySelectorAll(".modal-overlay:not(.modal-overlay--leaving) .modal__message");
+    if ([...shown].some(({ textContent }) => textContent === message)) return;
     const report = error && !isExpectedError(error) ? console.error : console.warn;
     report(`[${category.toUpperCase()} ERROR]`, withoutServiceWords(message), error?.stack ?? "");
     if (level === "silent") return;
