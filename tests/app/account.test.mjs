@@ -139,6 +139,6 @@ test("With a service that is wrong, slow or gone the program stays usable and sa
     await logOut(app);
     await openLoginPage(app);
     await failsWith("Login failed");
-    await app.click("a[href='#/']");
+    await app.click("[data-action=leave]");
     await app.waitFor("#sidebar");
 });

@@ -46,6 +46,28 @@ test("A sign-in through the browser follows the user, not the other way round", 
     assert.equal(page.run("router.path()"), "/about");
 });
 
+test("Whoever registers in the middle of a form types the address once and comes back to it", async () => {
+    const answers = { login: () => ({ token: "t" }), register: () => ({}), list_projects: () => ({ projects: [] }) };
+    const page = await openPages({ path: "/quick", answers });
+    const value = (id) => page.document.getElementById(id).value;
+    page.run("showNewProjectForm()");
+    await page.settle();
+    page.document.getElementById("projectName").value = "Sea";
+    page.run("requireLogin()");
+    assert.ok(page.document.querySelector(".modal [data-action=forgot]"));
+    page.document.getElementById("gate-login-email").value = "ann@example.org";
+    page.click("#gateRegisterLink");
+    await page.untilDrawn();
+    assert.equal(value("regEmail"), "ann@example.org");
+    await submit(page, "registerForm", { regPassword: "Secret12", regPasswordConfirm: "Secret12", regCode: "1" });
+    await page.untilDrawn();
+    assert.equal(value("login-email"), "ann@example.org");
+    await submit(page, "loginForm", { "login-password": "Secret12" });
+    await page.untilDrawn();
+    await page.settle();
+    assert.deepEqual([page.run("router.path()"), value("projectName")], ["/quick", "Sea"]);
+});
+
 test("The account's pages take each other's place, and another language keeps what was typed", async () => {
     const page = await openPages({ path: "/login" });
     const shown = () => [...page.document.querySelectorAll("#auth-container form")].map(({ id }) => id);

@@ -1,5 +1,14 @@
 // Signing in: the page, the same in place for pages that need an account, and the dialog for a forgotten password.
 
+// Where whoever came for an account goes on afterwards, and the address typed so far.
+let accountErrand = { path: "/", hasForm: false, email: "" };
+
+function leaveAccountPages() {
+    window._pendingNewProject = accountErrand.hasForm; // which waits as it was left
+    router.navigate(accountErrand.path);
+    accountErrand = { path: "/", hasForm: false, email: "" };
+}
+
 function renderLogin() {
     host.invoke("report_login_page_view").catch(() => {});
     showAccountPage(
@@ -9,6 +18,7 @@ function renderLogin() {
                 ${textField({
                     id: "login-email",
                     label: t("Email"),
+                    value: accountErrand.email,
                     errorId: "loginEmailError",
                     attributes: html`type="email" autocomplete="username" autofocus`,
                     placeholder: "name@example.com",
@@ -22,26 +32,33 @@ function renderLogin() {
                 })}
                 <button type="submit" class="btn btn-primary btn-lg" id="loginBtn">${t("Login")}</button>
             </form>
-            <p class="login-or">${t("or")}</p>
-            <button type="button" class="btn btn-outline btn-lg" id="oauth-google" data-action="oauth" data-provider="google">
-                ${t("Continue with Google")}
-            </button>
-            <button type="button" class="btn btn-outline btn-lg" id="oauth-facebook" data-action="oauth" data-provider="facebook"
-                hidden>${t("Continue with Facebook")}</button>
-            <p class="login-forgot"><button type="button" class="link" data-action="forgot">${t("Forgot Password?")}</button></p>
+            ${otherWaysIn()}
             <p>${t("No account?")} <a class="link" href="#/register">${t("Register")}</a></p>
-            <p><a class="link" href="#/">← ${t("Continue without an account")}</a></p>`,
+            <p><button type="button" class="link" data-action="leave">← ${t("Continue without an account")}</button></p>`,
         {
             login: handleLogin,
             forgot: openForgotPasswordModal,
-            oauth: (button) => handleOAuthLogin(button.dataset.provider),
+            oauth: async (button) => {
+                hideLoginError();
+                // The browser may have taken minutes: whoever has gone elsewhere meanwhile stays there.
+                if ((await signInWithBrowser(button, "login-password")) && button.isConnected) leaveAccountPages();
+            },
+            leave: leaveAccountPages,
         },
         renderLogin,
     );
 }
 
-function showLoginError(text) {
-    showFieldError("login-password", text);
+// On the page and in the dialog.
+function otherWaysIn() {
+    const providerButton = (provider, label, attributes) => html`
+        <button type="button" class="btn btn-outline btn-lg" id="oauth-${provider}" data-action="oauth"
+            data-provider="${provider}" ${attributes}>${label}</button>`;
+    return html`
+        <p class="login-or">${t("or")}</p>
+        ${providerButton("google", t("Continue with Google"))}
+        ${providerButton("facebook", t("Continue with Facebook"), "hidden")}
+        <p class="login-forgot"><button type="button" class="link" data-action="forgot">${t("Forgot Password?")}</button></p>`;
 }
 
 function hideLoginError() {
@@ -65,12 +82,12 @@ async function handleLogin() {
     const endWork = startWork(button, "Logging in...");
     try {
         await signIn("login-email", "login-password");
-        leaveLoginPage(button);
+        if (button.isConnected) leaveAccountPages();
     } catch (error) {
         if (translatedError(error) || !/password|account|not found|incorrect/i.test(refusalWords(error))) {
             showErrorModal(t("Login failed"), displayError(error));
         } else {
-            showLoginError(displayError(error));
+            showFieldError("login-password", displayError(error));
         }
     }
     endWork();
@@ -102,27 +119,23 @@ function welcomeUser(token, user) {
     loadUser();
 }
 
-// The browser may have taken minutes: whoever has gone elsewhere meanwhile stays there.
-function leaveLoginPage(button) {
-    if (button.isConnected) router.navigate("/");
-}
-
-async function handleOAuthLogin(provider) {
-    hideLoginError();
-    const button = document.getElementById(`oauth-${provider}`);
+// Answers whether somebody is signed in now; a failure shows below the field.
+async function signInWithBrowser(button, fieldId) {
+    const { provider } = button.dataset;
     const endWork = startWork(button, "Waiting for browser authorization…");
     try {
         const answer = await host.invoke("oauth_login", { provider });
         if (hasToken(answer) && answer.success !== false) {
             welcomeUser(answer.token, { email: answer.email });
-            leaveLoginPage(button);
-        } else {
-            showLoginError(translatedError(answer) ?? t("Third-party sign-in failed"));
+            return true;
         }
+        showFieldError(fieldId, translatedError(answer) ?? t("Third-party sign-in failed"));
     } catch (error) {
-        showLoginError(displayError(error, t("Third-party sign-in failed")));
+        showFieldError(fieldId, displayError(error, t("Third-party sign-in failed")));
+    } finally {
+        endWork();
     }
-    endWork();
+    return false;
 }
 
 // --- In place of a page: for what needs an account ---
@@ -146,6 +159,7 @@ function requireLogin() {
                         placeholder: t("Enter your password"),
                     })}
                 </form>
+                ${otherWaysIn()}
                 <p>${t("No account?")} <button type="button" class="link" id="gateRegisterLink" data-action="register">
                     ${t("Register")}</button></p>`,
             footer: html`<button type="submit" form="gate-login" class="btn btn-primary" id="gateLoginBtn">${t("Login")}</button>`,
@@ -153,9 +167,21 @@ function requireLogin() {
             closeOnOverlay: false,
             onClose: () => resolve(isSignedIn),
         });
+        const finish = () => {
+            window.ProjectConfigForm?.reapplyTtsRestrictions?.();
+            isSignedIn = true;
+            dialog.close();
+        };
         onActions(dialog.modal, {
             reveal: revealPassword,
+            forgot: openForgotPasswordModal,
+            oauth: async (button) => (await signInWithBrowser(button, "gate-login-password")) && finish(),
             register: () => {
+                accountErrand = {
+                    path: location.hash.slice(1),
+                    hasForm: Boolean(document.getElementById("newProjectForm")),
+                    email: document.getElementById("gate-login-email").value,
+                };
                 dialog.forceClose();
                 router.navigate("/register");
             },
@@ -164,9 +190,7 @@ function requireLogin() {
                 const endWork = startWork(document.getElementById("gateLoginBtn"), "Logging in...");
                 try {
                     await signIn("gate-login-email", "gate-login-password");
-                    window.ProjectConfigForm?.reapplyTtsRestrictions?.();
-                    isSignedIn = true;
-                    dialog.close();
+                    finish();
                 } catch (error) {
                     showFieldError("gate-login-password", displayError(error));
                 }

@@ -9,6 +9,7 @@ function renderRegister() {
                 ${textField({
                     id: "regEmail",
                     label: t("Email"),
+                    value: accountErrand.email,
                     attributes: html`type="email" autocomplete="username"`,
                     placeholder: "name@example.com",
                 })}
@@ -75,6 +76,7 @@ async function handleRegister() {
             nickname: value("regNickname").trim(),
         });
         toast(t("Registration successful! Please login"));
+        accountErrand.email = value("regEmail").trim();
         router.navigate("/login");
     } catch (error) {
         showRegistrationFailure(error);
