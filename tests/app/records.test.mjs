@@ -103,7 +103,7 @@ test("Feedback with a log and a picture, and without the secrets of the log", as
     await app.type("#feedback-title", "It broke");
     await app.type("#feedback-description", "While dubbing");
     await app.click(".modal [type=submit]");
-    await app.waitForText("Thank you for your feedback");
+    await app.waitForText("This is kept on your computer");
     await app.quit();
 
     const again = await openLumastra(t, { home });

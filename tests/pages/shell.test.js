@@ -123,6 +123,24 @@ test("An error is collected once, also where the web view has no room left", asy
     assert.equal(kept(), "shown,earlier,uncaught");
 });
 
+test("Feedback that was typed is there again after Escape, until it is submitted", async () => {
+    const page = await openPages({ answers: { submit_feedback: () => ({ status: "success" }) } });
+    const open = async () => {
+        page.run("openFeedbackDialog")();
+        await page.settle();
+        return page.document.getElementById("feedback-title");
+    };
+    (await open()).value = "It broke";
+    page.click("[data-type=feedback]");
+    page.run("feedbackDialog").close();
+    assert.equal((await open()).value, "It broke");
+    page.document.getElementById("feedbackForm").dispatchEvent(new page.window.Event("submit", { bubbles: true, cancelable: true }));
+    await page.settle();
+    assert.equal(lastCall(page, "submit_feedback").data.type, "feedback");
+    await page.settle(200); // until it has faded
+    assert.equal((await open()).value, "");
+});
+
 test("Feedback that is cancelled while its files are on their way is not submitted", async () => {
     let arrive;
     const uploaded = new Promise((resolve) => (arrive = resolve));

@@ -84,7 +84,7 @@ class AutoErrorCollector {
         const comment = this._dialog.body.querySelector("textarea").value;
         try {
             await api.post("/system/report-error", errorReport(info, comment, this._actions.slice(-10)));
-            toast(t("Thank you for your report!"), "success", 3000);
+            toast(tf("Thank you! This is kept on your computer, in {0}", [window._settingsData.error_dir]));
             this._dialog?.close();
         } catch (error) {
             console.warn("[AutoErrorCollector] Not reported:", error.message);
@@ -133,7 +133,7 @@ class AutoErrorCollector {
     _askForConsent() {
         const question = showToast(
             html`<strong>${t("Help us improve")}</strong>
-            <div>${t("Enable automatic error reporting to help us find and fix bugs faster.")}</div>
+            <div>${t("Keep a report of every error on this computer? It helps to find the cause.")}</div>
             <div class="toast__actions">
                 <button type="button" class="btn btn-primary btn-sm" data-action="enable">${t("Enable")}</button>
                 <button type="button" class="btn btn-secondary btn-sm" data-action="settings">

@@ -7,12 +7,13 @@ const PROVISIONAL_FEEDBACK = "temp";
 class FeedbackDialog {
     constructor() {
         this._dialog = null;
+        this._draft = null; // {type, fields, files}: what was typed and attached, until it is submitted
     }
 
     open() {
         if (this._dialog) return;
-        this._type = "bug";
-        this._attachments = []; // {name, size, file, mimeType, description, url, text}, or {name, size, isLog, serverFilename}
+        const { type = "bug", fields = [], files = [] } = this._draft ?? {};
+        this._attachments = files; // {name, size, file, mimeType, description, url, text}, or {name, size, isLog, serverFilename}
         this._uploads = []; // copies of logs that are on their way
         this._info = { ...systemInfo(), page: location.hash || "/" };
         this._dialog = createModal({
@@ -24,8 +25,8 @@ class FeedbackDialog {
                 <button type="submit" form="feedbackForm" class="btn btn-primary">${t("Submit Feedback")}</button>`,
             staysOpen: true,
             onClose: () => {
+                this._keepDraft();
                 this._dialog = null;
-                for (const { url } of this._attachments) URL.revokeObjectURL(url);
             },
         });
         const { body } = this._dialog;
@@ -38,7 +39,16 @@ class FeedbackDialog {
         });
         body.addEventListener("input", ({ target }) => this._count(target));
         body.addEventListener("change", ({ target }) => this._change(target));
+        writeFields(body.querySelector("form"), fields);
+        this._switchType(type);
         this._loadLogs();
+    }
+
+    _keepDraft() {
+        const form = this._dialog.body.querySelector("form");
+        const isChanged = ({ id, value }) => id && value !== form.elements[id].defaultValue;
+        const files = this._attachments.filter(({ isLog }) => !isLog);
+        this._draft = { type: this._type, fields: readFields(form).filter(isChanged), files };
     }
 
     close() {
@@ -240,8 +250,10 @@ class FeedbackDialog {
             if (dialog !== this._dialog) return; // cancelled meanwhile
             const answer = await api.post("/system/feedback", this._record(attachmentIds));
             if (answer?.status !== "success") throw new Error(answer?.message || t("Submit failed"));
-            toast(t("Thank you for your feedback! We will process it as soon as possible."));
+            toast(tf("Thank you! This is kept on your computer, in {0}", [window._settingsData.feedback_dir]));
             this.close();
+            for (const { url } of this._attachments) URL.revokeObjectURL(url);
+            this._draft = null;
         } catch (error) {
             toast(displayError(error, t("Failed to submit feedback")), "error");
         }

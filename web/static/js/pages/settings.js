@@ -204,7 +204,7 @@ function languageSettings() {
 
 function privacySettings() {
     const isOn = window._settingsData.error_reporting_consent === true;
-    const help = "Automatically send error reports to help us improve the product. No personal data is included.";
+    const help = "Keeps a report of every error on this computer, which helps to find the cause. Nothing is sent.";
     return settingsCard("Privacy", settingsSwitch("errorReporting", "error_reporting_consent", "Auto error reporting", help, isOn));
 }
 
