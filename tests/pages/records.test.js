@@ -14,7 +14,7 @@ test("A changed term leaves all others as they are", async () => {
     });
     const saved = () => page.calls.filter(([name]) => name === "update_glossary").at(-1)?.[1].data.entries;
     const type = (row, column, text) => {
-        const field = page.document.querySelectorAll(".term-row")[row].querySelectorAll("textarea")[column];
+        const field = page.document.querySelectorAll(".term-row")[row].querySelectorAll("input")[column];
         field.value = text;
         field.dispatchEvent(new page.window.Event("input", { bubbles: true }));
     };

@@ -255,8 +255,9 @@ function showTerms({ entries }) {
 
 function termRow(place) {
     const { source, target } = shownTerms[place];
-    const box = (member, value, label) =>
-        growingBox(value, html`data-member="${member}" placeholder="${label}" aria-label="${label}"`);
+    const box = (member, value, label) => html`
+        <input class="form-input" dir="auto" value="${value.replace(/\s*\n\s*/g, " ")}" data-member="${member}"
+            placeholder="${label}" aria-label="${label}">`;
     return html`
         <div class="term-row" data-place="${place}">
             ${box("source", source, t("Source Term"))}${box("target", target, t("Target Term"))}
@@ -284,7 +285,7 @@ function addTerms(entries) {
 
 function addEmptyTerm() {
     addTerms([{ source: "", target: "", case_sensitive: false, whole_word: true }]);
-    termList.row(shownTerms.length - 1).querySelector("textarea").focus({ preventScroll: true });
+    termList.row(shownTerms.length - 1).querySelector("input").focus({ preventScroll: true });
 }
 
 function removeTerm(button) {
@@ -381,10 +382,10 @@ function presetEditor({ name, instruction }) {
         </label>`;
 }
 
-// A preset without a name is not saved until it has one again.
-function collectPreset(editor) {
-    const name = editor.querySelector("#presetNameField").value.trim();
-    return name ? { name, instruction: editor.querySelector("#presetTextField").value } : null;
+// A preset without a name keeps the one it had.
+function collectPreset(editor, preset) {
+    const name = editor.querySelector("#presetNameField").value.trim() || preset.name;
+    return { name, instruction: editor.querySelector("#presetTextField").value };
 }
 
 function openInstructionDialog() {
