@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
+#include <future>
+#include <memory>
+#include <thread>
 
 #include <unistd.h>
 
@@ -73,11 +76,19 @@ bool may_exit(WindowShell& shell, int code)
     return code == RESTART_EXIT_CODE; // an installed update does not wait for the answer
 }
 
-void show_running_window(WindowShell& shell, const std::vector<std::string>& arguments)
+// False when the window hangs.
+bool show_running_window(WindowShell& shell, const std::vector<std::string>& arguments)
 {
     log_info(LOG, "[SingleInstance] Second instance attempted to start, focusing existing window");
     shell.focus_window(MAIN_WINDOW);
     receive_deep_links(deep_links_among(arguments));
+    auto answered = std::make_shared<std::promise<void>>();
+    auto answer = answered->get_future();
+    std::thread([&shell, answered] { // may wait for ever
+        shell.has_window(MAIN_WINDOW);
+        answered->set_value();
+    }).detach();
+    return answer.wait_for(std::chrono::seconds(5)) == std::future_status::ready;
 }
 
 // Work that still runs is given up without waiting for it: its files are staged, and its projects are set
@@ -117,7 +128,14 @@ int run(const std::vector<std::string>& arguments)
     init_crash_reporter();
 
     auto instance = SingleInstance::claim(app_data_dir(), arguments);
-    if (!instance)
+    if (!instance) {
+        log_warn(LOG, "[SingleInstance] {}", instance.error());
+        show_last_message("Lumastra does not answer",
+                          "Lumastra is running already, but hangs. End it in the system monitor, then start "
+                          "again.");
+        return 1;
+    }
+    if (!*instance)
         return 0;
     bool automation = std::ranges::find(arguments, "--automation") != arguments.end();
     auto shell = GtkShell::open({.storage = app_data_dir() / "webview", .automation = automation});
@@ -138,11 +156,12 @@ int run(const std::vector<std::string>& arguments)
     (*shell)->create_window(restore_window_state(main_window(**shell), (*shell)->monitors()));
     start_background_work(**shell, program);
     receive_deep_links(deep_links_among(arguments));
-    instance->listen([&](const std::vector<std::string>& others) { show_running_window(**shell, others); });
+    (*instance)->listen(
+        [&](const std::vector<std::string>& others) { return show_running_window(**shell, others); });
 
     int code = (*shell)->run({.on_call = [&](PageCall call) { dispatcher.invoke(std::move(call)); },
                               .may_exit = [&](int exit_code) { return may_exit(**shell, exit_code); }});
-    instance->stop_listening();
+    (*instance)->stop_listening();
     if (code != RESTART_EXIT_CODE || !work_in_flight())
         send_app_event("app_exit");
     end_process(code, program, arguments);

@@ -46,23 +46,27 @@ bool is_same_user(int socket)
     return ::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == ::getuid();
 }
 
-void limit_waiting(int socket)
+void limit_waiting(int socket, int seconds = 2)
 {
-    timeval time{.tv_sec = 2, .tv_usec = 0};
+    timeval time{.tv_sec = seconds, .tv_usec = 0};
     ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
     ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time);
 }
 
-// False when nobody listens (yet, or any more).
-bool hand_over(const Address& address, const std::vector<std::string>& arguments)
+enum class Answer { NobodyListens /* yet, or any more */, Taken, Hangs };
+
+Answer hand_over(const Address& address, const std::vector<std::string>& arguments)
 {
     OpenFile socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::connect(socket, address.get(), address.size) != 0)
-        return false;
-    limit_waiting(socket);
-    if (is_same_user(socket))
-        write_all(socket, json_text(Json(arguments)));
-    return true;
+        return Answer::NobodyListens;
+    limit_waiting(socket, TIME_TO_HAND_OVER_MS / 1000);
+    if (!is_same_user(socket))
+        return Answer::Taken;
+    write_all(socket, json_text(Json(arguments)));
+    ::shutdown(socket, SHUT_WR);
+    char complaint; // comes from an instance whose window hangs; one that works just hangs up
+    return ::recv(socket, &complaint, 1, 0) == 0 ? Answer::Taken : Answer::Hangs;
 }
 
 class RunningInstance : public SingleInstance
@@ -103,9 +107,10 @@ private:
         limit_waiting(caller);
         std::string message(LONGEST_MESSAGE, '\0');
         message.resize(read_full(caller, message.data(), message.size()));
-        if (Result<Json> sent = parse_json(message))
-            m_on_second_start(
-                read_json_as<std::vector<std::string>>(*sent).value_or(std::vector<std::string>{}));
+        Result<Json> sent = parse_json(message);
+        if (sent && !m_on_second_start(
+                        read_json_as<std::vector<std::string>>(*sent).value_or(std::vector<std::string>{})))
+            write_all(caller, "!");
     }
 
     OpenFile m_lock; // held while we live; the system lets go of it when we die
@@ -117,8 +122,8 @@ private:
 
 }
 
-std::unique_ptr<SingleInstance> SingleInstance::claim(const fs::path& data_folder,
-                                                      const std::vector<std::string>& arguments)
+Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(const fs::path& data_folder,
+                                                              const std::vector<std::string>& arguments)
 {
     std::error_code error;
     fs::create_directories(data_folder, error);
@@ -129,10 +134,12 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(const fs::path& data_folde
     for (int waited = 0; waited < TIME_TO_HAND_OVER_MS; waited += 50) {
         if (::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)
             return std::make_unique<RunningInstance>(std::move(lock), address);
-        if (hand_over(address, arguments))
+        const Answer answer = hand_over(address, arguments);
+        if (answer == Answer::Taken)
             return nullptr;
+        if (answer == Answer::Hangs)
+            break;
         ::poll(nullptr, 0, 50);
     }
-    log_warn(LOG, "[SingleInstance] Another instance has {} and does not answer", folder.string());
-    return nullptr;
+    return failure("Another instance has {} and does not answer", folder.string());
 }
