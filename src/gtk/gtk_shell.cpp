@@ -308,6 +308,7 @@ private:
     static void on_destroyed(GtkWidget*, RealGtkShell*);
     static void on_dragged_data(GtkWidget*, GdkDragContext*, int x, int y, GtkSelectionData*, guint info,
                                 guint time, gpointer);
+    static void on_title(WebKitWebView*, GParamSpec*, GtkWindow*);
     static void on_page_crashed(WebKitWebView*, WebKitWebProcessTerminationReason, RealGtkShell*);
     static gboolean on_end_signal(RealGtkShell*);
     static gboolean on_context_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* place,
@@ -457,6 +458,7 @@ void RealGtkShell::connect_window(Window& window)
     g_signal_connect(window.widget, "destroy", G_CALLBACK(on_destroyed), this);
     if (!window.shows_our_page())
         return;
+    g_signal_connect(window.view, "notify::title", G_CALLBACK(on_title), window.widget);
     g_signal_connect(window.view, "web-process-terminated", G_CALLBACK(on_page_crashed), this);
     g_signal_connect(window.view, "decide-policy", G_CALLBACK(on_navigation), this);
     g_signal_connect(window.view, "drag-data-received", G_CALLBACK(on_dragged_data), nullptr);
@@ -479,6 +481,13 @@ void RealGtkShell::on_dragged_data(GtkWidget*, GdkDragContext*, int, int, GtkSel
     }
     g_strfreev(addresses);
     emit_event("files-dragged", {{"paths", paths}});
+}
+
+// Pages title themselves in the user's language.
+void RealGtkShell::on_title(WebKitWebView* view, GParamSpec*, GtkWindow* window)
+{
+    if (const char* title = webkit_web_view_get_title(view); title && *title)
+        gtk_window_set_title(window, title);
 }
 
 gboolean RealGtkShell::on_configure(GtkWidget* widget, GdkEventConfigure*, Window* window)

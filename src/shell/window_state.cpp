@@ -83,14 +83,16 @@ void save_window_state(const WindowEvent& event)
     if (event.minimized || event.kind == WindowEvent::Destroyed || !near || !has_size)
         return;
     WindowState state = load_window_state();
-    if (event.kind != WindowEvent::Resized) {
+    if (event.kind != WindowEvent::Moved)
+        state.is_maximized = event.maximized;
+    // Maximised, it keeps the place that it goes back to.
+    if (event.kind != WindowEvent::Resized && !event.maximized) {
         state.x = place.x;
         state.y = place.y;
     }
-    if (event.kind != WindowEvent::Moved) {
+    if (event.kind != WindowEvent::Moved && !event.maximized) {
         state.width = place.width;
         state.height = place.height;
-        state.is_maximized = event.maximized;
     }
     write_window_state(state);
 }

@@ -40,7 +40,9 @@ TEST_CASE("The main window opens where it was left")
     CHECK(reopened().width == 1200);
 
     save_window_state({WindowEvent::Moved, {300, 40, 1000, 700}});
-    save_window_state({WindowEvent::Resized, {300, 40, 1000, 700}, false, true});
+    save_window_state({WindowEvent::Resized, {300, 40, 1000, 700}});
+    for (auto kind : {WindowEvent::Moved, WindowEvent::Resized, WindowEvent::CloseRequested})
+        save_window_state({kind, {0, 0, 1920, 1080}, false, true});
     CHECK(reopened().position == std::pair(300, 40));
     CHECK(reopened().width == 1000);
     CHECK(reopened().maximized);
