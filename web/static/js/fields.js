@@ -30,6 +30,11 @@ function translated(choices) {
     return choices.map(([value, key]) => [value, t(key)]);
 }
 
+// For a path that the user picks. An ordinary field would drop the line break that a file's name may hold.
+function pathField({ attributes = "", ...options }) {
+    return textField({ lines: 1, attributes: html`readonly ${attributes}`, ...options });
+}
+
 // `lines` makes it a box of so many lines. `beside` stands at its right, `hint` and `below` above the line for errors.
 function textField({
     id, label, help, value = "", placeholder = "", attributes = "", lines, beside, hint, below, errorId = `${id}Error`,

@@ -14,11 +14,10 @@ function renderCustomVoiceNew() {
                         choices: Object.entries(LANGUAGES).filter(([code]) => code in REFERENCE_TEXTS),
                         attributes: html`data-action="language"`,
                     })}
-                    ${textField({
+                    ${pathField({
                         id: "voiceFile",
                         label: t("Voice file"),
                         placeholder: t("Please select a voice file"),
-                        attributes: "readonly",
                         beside: browse,
                         hint: "mp3, wav, m4a",
                     })}

@@ -23,11 +23,11 @@ async function showNewProjectForm() {
                         placeholder: t("Project name"),
                         attributes: "required autofocus",
                     })}
-                    ${textField({
+                    ${pathField({
                         id: "sourcePathDisplay",
                         label: t("Video File Path"),
                         placeholder: t("Please select a video file"),
-                        attributes: html`readonly tabindex="-1"`,
+                        attributes: html`tabindex="-1"`,
                         beside: html`
                             <button type="button" class="btn btn-secondary" data-action="browse">${t("Browse")}</button>`,
                         hint: "mp4, mkv, avi, mov",

@@ -10,11 +10,10 @@ function showToolProjectCreationForm(tool, type, onCreated) {
             placeholder: t("Paste video page URL here"),
             attributes: "data-autofocus",
         })
-        : textField({
+        : pathField({
             id: "toolSource",
             label: t("Source File"),
             placeholder: t("Select file..."),
-            attributes: "readonly",
             beside: html`
                 <button type="button" class="btn btn-secondary" data-action="browse" data-autofocus>${t("Browse")}</button>`,
         });
