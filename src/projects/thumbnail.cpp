@@ -115,7 +115,7 @@ Result<std::string> extract_project_thumbnail(const std::string& id, std::stop_t
         return failure("Project has no project_dir");
     std::optional<fs::path> source = find_source_file(*record, folder);
     if (!source || !path_exists(*source))
-        return failure("Source video not found");
+        return coded_failure("ERR_SOURCE_MISSING", "{}", source.value_or("").string());
 
     ThumbnailState state = thumbnail_state(folder);
     Result<> made;

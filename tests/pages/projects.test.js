@@ -317,6 +317,27 @@ test("A built-in voice is found, heard and chosen", async () => {
     assert.equal(page.text("#charVoiceName"), "Eve");
 });
 
+test("A mistyped download address can be mended", async () => {
+    const answers = {
+        get_all_config: () => ({ enable_video_download: true }),
+        ...listOf([makeProject(1, { project_type: 103, name: "20261225-001" })]),
+        get_project: () => makeProject(1, { project_type: 103, video_url: "htp://a.example/film" }),
+        parse_video: () => {
+            throw "Unsupported address";
+        },
+    };
+    const page = await openPages({ path: "/video-download", answers });
+    await page.settle();
+    page.click("[data-action=parse]");
+    await page.settle();
+    const field = page.document.getElementById("downloadAddress");
+    assert.equal(field.value, "htp://a.example/film");
+    field.value = "https://a.example/film";
+    page.click("[data-action=parse]");
+    await page.settle();
+    assert.equal(page.calls.filter(([name]) => name === "parse_video").at(-1)[1].url, "https://a.example/film");
+});
+
 // --- The settings of a project that exists ---
 
 test("Old and new records show their settings alike", async () => {

@@ -123,6 +123,14 @@ test("An error is collected once, also where the web view has no room left", asy
     assert.equal(kept(), "shown,earlier,uncaught");
 });
 
+test("An uncaught error counts once", async () => {
+    const page = await openPages();
+    const error = new page.window.Error("It broke");
+    page.window.dispatchEvent(new page.window.ErrorEvent("error", { message: "It broke", error }));
+    assert.equal(page.text("#error-badge"), "Errors: 1");
+    assert.match(page.text("#debug-lines"), /It broke/);
+});
+
 test("Feedback that was typed is there again after Escape, until it is submitted", async () => {
     const page = await openPages({ answers: { submit_feedback: () => ({ status: "success" }) } });
     const open = async () => {

@@ -48,7 +48,7 @@ TEST_CASE_FIXTURE(EmptyStore, "A film that begins black gets a picture that show
 
     fs::remove(folder / "video" / video.filename());
     fs::remove(video);
-    CHECK(extract_project_thumbnail(id).error() == "Source video not found");
+    CHECK(extract_project_thumbnail(id).error().starts_with("[ERR_SOURCE_MISSING] /"));
     CHECK(extract_project_thumbnail("x").error() == "[ERR_PROJECT_NOT_FOUND] Project not found");
 }
 

@@ -359,6 +359,8 @@ function plainError(error) {
     if (error?.status) {
         return error.service_words ?? tf("The service reported an error ({0}). Please try again later.", [error.status]);
     }
+    // What the web view says of a film or picture is English everywhere.
+    if (["EncodingError", "NotSupportedError"].includes(error?.name)) return t("The file is damaged or of an unknown kind");
     const text = errorText(error)
         .replace(/\[ERR_[A-Z0-9_]*\]\s*/g, "")
         .trim();

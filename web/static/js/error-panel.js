@@ -48,17 +48,11 @@ function attachErrorPanel() {
         }
     });
 
-    window.addEventListener("error", ({ message, error }) => {
-        if (message && !message.includes("ResizeObserver loop")) countError("✗ ", message, error?.stack);
-    });
-    window.addEventListener("unhandledrejection", ({ reason }) => {
-        countError("⚡ Promise: ", errorText(reason) || String(reason), reason?.stack);
-    });
+    // Uncaught errors arrive here, too: the log's listener writes them to the console.
     const write = console.error;
     console.error = (...values) => {
         write(...values);
-        const error = values.find((value) => value instanceof Error);
-        const words = values.map((value) => (typeof value === "object" ? errorText(value) : String(value)));
-        countError("✗ ", words.join(" ").trim(), error?.stack);
+        const words = values.map((value) => (typeof value === "object" ? errorText(value) || value?.raw : String(value)));
+        countError("✗ ", words.join(" ").trim(), values.find((value) => value?.stack)?.stack);
     };
 }

@@ -92,10 +92,11 @@ async function checkForUpdates(showUpToDate) {
 
 function showUpdateDialog({ version, date, body }) {
     updateDialog?.forceClose();
+    const day = date && new Date(`${date.slice(0, 10)}T00:00`).toLocaleDateString(I18N.getLang(), { dateStyle: "long" });
     updateDialog = createModal({
         title: t("New version available"),
         body: html`
-            <p>${t("Version")} ${version} ${date ? `(${date})` : ""}</p>
+            <p>${t("Version")} ${version} ${day && `(${day})`}</p>
             <pre>${body}</pre>
             <div class="update-progress" hidden>
                 <p class="form-help"><span data-part="status"></span> <span data-part="percent"></span></p>

@@ -4,6 +4,7 @@ const BATCH_POLL_INTERVAL = 2000;
 
 let batchQueue = { items: [], running: false };
 let batchPolling = null; // ends the polling of the view that shows
+let wasQueueCancelled = false; // which tells its end already
 
 // Status of an item: label, look of its pill, what can be done with it.
 const BATCH_STATUS = {
@@ -39,6 +40,10 @@ function renderBatchQueueContent(containerId) {
 }
 
 function tellQueueEnd({ completed, failed }) {
+    if (wasQueueCancelled) {
+        loadBatchQueue();
+        return;
+    }
     const text = tf("Queue completed: {0} Completed, {1} Failed", [completed, failed]);
     toast(text, failed > 0 ? "warning" : "success", 5000);
     loadBatchQueue();
@@ -171,10 +176,13 @@ const BATCH_ACTIONS = {
     "queue-open": (card) => router.navigate(`/preview/${card.dataset.projectId}?from=batch`),
     "queue-start": async () => {
         if (!(await requireLogin())) return; // all its films are translated
+        wasQueueCancelled = false;
         await changeBatchQueue(() => api.post("/batch/start"), t("Failed to start"), () => toast(t("Starting queue"), "success"));
     },
     "queue-cancel": async () => {
-        if (!(await showConfirm(t("Confirm cancel all")))) return;
+        const question = t("Stop all films in the queue?");
+        if (!(await showConfirm(question, { confirmText: t("Cancel All"), cancelText: t("Back") }))) return;
+        wasQueueCancelled = true;
         await changeBatchQueue(() => api.post("/batch/cancel"), t("Failed to cancel"), () => toast(t("Queue cancelled"), "info"));
     },
     "queue-clear": () => changeBatchQueue(() => api.post("/batch/clear"), t("Failed to clear")),
@@ -182,7 +190,7 @@ const BATCH_ACTIONS = {
         changeBatchQueue(() => api.post(`/batch/items/${batchItemIdOf(button)}/retry`), t("Failed to retry")),
     "queue-remove": async (button) => {
         const id = batchItemIdOf(button);
-        if (!(await showConfirm(t("Confirm remove")))) return;
+        if (!(await showConfirm(t("Remove this film from the queue?"), { confirmText: t("Remove") }))) return;
         await changeBatchQueue(() => api.delete(`/batch/items/${id}`), t("Failed to remove"));
     },
 };

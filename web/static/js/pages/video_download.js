@@ -50,8 +50,12 @@ class DownloadEditor {
                 <p class="text-error" role="alert">${t("Download failed")}: ${reason ? displayError(reason) : t("Unknown error")}</p>`;
             this.show(html`${problem}${actionButton("chooseFormat", "Retry Download")}`);
         } else {
-            this.show(actionButton("parse", "Parse Video"));
+            this.show(html`${this.addressField()}${actionButton("parse", "Parse Video")}`);
         }
+    }
+
+    addressField() {
+        return textField({ id: "downloadAddress", label: t("Video URL"), value: this.project.video_url });
     }
 
     // The video's own facts above whatever can be done next. Pages load pictures by https alone, which sites offer
@@ -82,7 +86,8 @@ class DownloadEditor {
         if (this.isCancelled) return this.draw();
         const message = displayError(error, fallback);
         console.warn("[Download]", message);
-        return this.show(html`<p class="text-error" role="alert">${message}</p>${actionButton(action, "Retry")}`);
+        const address = action === "parse" && this.addressField(); // which may be mistyped
+        return this.show(html`<p class="text-error form-group" role="alert">${message}</p>${address}${actionButton(action, "Retry")}`);
     }
 
     async reload() {
@@ -91,12 +96,17 @@ class DownloadEditor {
     }
 
     async parse() {
-        const { id, video_url: url } = this.project;
+        const { id } = this.project;
+        const url = this.area.querySelector("#downloadAddress")?.value.trim() ?? this.project.video_url;
         if (!url) {
             toast(t("No video URL"), "error");
             return;
         }
         try {
+            if (url !== this.project.video_url) {
+                await api.post(`/projects/${id}/fields`, { fields: { video_url: url } });
+                this.project.video_url = url;
+            }
             const info = await this.lookAtAddress(t("Parsing video info..."));
             const fields = {
                 video_title: info.title ?? "",

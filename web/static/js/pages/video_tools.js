@@ -98,7 +98,7 @@ class VideoToolPage {
     }
 
     drawList() {
-        const rows = this.projects.map(({ id, name, status }) => {
+        const rows = this.projects.map(({ id, name, status, video_title: title, source_file: source }) => {
             const [label, look] = VT_STATUS_LABELS[status ?? 0] ?? [];
             const isChosen = id === this.chosenId;
             return html`
@@ -106,6 +106,7 @@ class VideoToolPage {
                     <button type="button" class="list-detail__item ${isChosen ? "selected" : ""}" data-action="select"
                         data-id="${id}" aria-current="${isChosen}">
                         <span class="truncate">${name || t("Untitled")}</span>
+                        <small class="truncate text-muted">${title || fileNameOf(source ?? "")}</small>
                         ${label && html`<span class="status-pill status-${look}">${t(label)}</span>`}
                     </button>
                     <button type="button" class="btn btn-ghost btn-ghost--danger btn-square-md" data-action="delete"

@@ -112,7 +112,7 @@ class WatermarkEditor {
         } catch (error) {
             if (this.signal.aborted) return;
             const fallback = this.isFilm ? t("Failed to load video") : t("Failed to load image");
-            showError(displayError(error, fallback), "processing", { level: "modal", error });
+            fill(this.area, html`<p class="text-error" role="alert">${displayError(error, fallback)}</p>`);
             return;
         }
         if (this.signal.aborted) return;
