@@ -21,7 +21,7 @@ test("A glossary of 1000 terms: imported, edited, exported and imported again", 
     await app.click("[data-nav=advanced-translation]");
     await newGlossary("Film", `${app.home}/terms.csv`);
     await app.waitForText("1000 terms", "#aidList");
-    await app.type("[data-place='0'] textarea", "interface");
+    await app.type("[data-place='0'] input", "interface");
     await app.click("[data-action=exportTerms]");
     await app.answerFileDialog("Export CSV", `${app.home}/exported.csv`);
     await app.waitForText("CSV exported");
