@@ -87,7 +87,8 @@ bool show_running_window(WindowShell& shell, const std::vector<std::string>& arg
     std::thread([&shell, answered] { // may wait for ever
         shell.has_window(MAIN_WINDOW);
         answered->set_value();
-    }).detach();
+    })
+        .detach();
     return answer.wait_for(std::chrono::seconds(5)) == std::future_status::ready;
 }
 

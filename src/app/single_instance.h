@@ -17,8 +17,8 @@ public:
                                                          const std::vector<std::string>& arguments);
     virtual ~SingleInstance() = default;
 
-    // Called once; the handler runs on a thread of its own and answers whether the program still works. Earlier
-    // second starts wait until then.
+    // Called once; the handler runs on a thread of its own and answers whether the program still works.
+    // Earlier second starts wait until then.
     using SecondStart = std::function<bool(const std::vector<std::string>& arguments)>;
     virtual void listen(SecondStart on_second_start) = 0;
     // For a program that is ending: a second start from now on waits for the folder and then has it.
