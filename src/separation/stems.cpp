@@ -175,7 +175,9 @@ void discard_partial_stems(const Stems& stems)
 
 Result<StemFile> StemFile::open(const fs::path& partial, std::uint64_t kept_frames)
 {
-    StemFile stem(partial, OpenFile(::open(partial.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)));
+    // No link: in a project from somebody else it could lead to any file of the user's.
+    StemFile stem(partial,
+                  OpenFile(::open(partial.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666)));
     if (!stem.m_file)
         return failure("Failed to open {}: {}", partial.string(), system_error(errno));
     auto size = static_cast<off_t>(HEADER_BYTES + kept_frames * FRAME_BYTES);

@@ -167,6 +167,16 @@ TEST_CASE("What an earlier run left is only used by the same run")
     CHECK(check_stem_checkpoint(stems, job).error().starts_with("no checkpoint sidecar ("));
 }
 
+TEST_CASE("A link in the place of a half-written stem leads to no other file")
+{
+    TemporaryFolder folder;
+    const Stems stems{folder / "vocals.wav", folder / "background.wav"};
+    REQUIRE(write_file(folder / "diary", "mine"));
+    fs::create_symlink(folder / "diary", partial_stem_path(stems.vocals));
+    CHECK_FALSE(StemOutputs::open(stems, {}, 0));
+    CHECK(read_file(folder / "diary") == "mine");
+}
+
 TEST_CASE("Both stems come from one run, or none is replaced")
 {
     TemporaryFolder folder;
