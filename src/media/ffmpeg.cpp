@@ -95,14 +95,6 @@ std::string last_bytes(std::string_view text, std::size_t count)
 struct FinishedRun {
     int exit_code = 0;
     std::string text; // the end of the error output
-
-    // ffmpeg has no exit code of its own for a full disk; its texts are English everywhere.
-    ErrorKind failure_kind() const
-    {
-        return text.contains("No space left on device") || text.contains("Disk quota exceeded")
-                   ? ErrorKind::DiskFull
-                   : ErrorKind::Other;
-    }
 };
 
 Result<FinishedRun> run_to_end(const std::vector<std::string>& arguments, std::chrono::seconds limit,
@@ -126,6 +118,9 @@ Result<FinishedRun> run_to_end(const std::vector<std::string>& arguments, std::c
     run.text = last_bytes(run.text, KEPT_TEXT);
     if (run.exit_code == NOT_LOADED)
         return ffmpeg_missing(run.text);
+    // Where only a film's last bytes find no room, ffmpeg says so and ends with 0.
+    if (run.exit_code == 0 && ffmpeg_failure_kind(run.text) == ErrorKind::DiskFull)
+        run.exit_code = 1;
     if (run.exit_code == 0)
         return run;
     if (stop.stop_requested())
@@ -186,13 +181,21 @@ Result<std::string> describe_media(const fs::path& file)
     return replace_invalid_utf8(run->errors);
 }
 
+// ffmpeg has no exit code of its own for a full disk; its texts are English everywhere.
+ErrorKind ffmpeg_failure_kind(std::string_view text)
+{
+    return text.contains("No space left on device") || text.contains("Disk quota exceeded")
+               ? ErrorKind::DiskFull
+               : ErrorKind::Other;
+}
+
 Result<std::string> run_ffmpeg(const std::vector<std::string>& arguments, std::chrono::seconds limit,
                                std::stop_token stop)
 {
     log_info(LOG, "[FFmpeg] Executing: {} {}", ffmpeg_path(), fmt::join(arguments, " "));
     FinishedRun run = TRY(run_to_end(arguments, limit, stop));
     if (run.exit_code != 0)
-        return failure(run.failure_kind(), "ffmpeg failed (exit {}): {}", run.exit_code, run.text);
+        return failure(ffmpeg_failure_kind(run.text), "ffmpeg failed (exit {}): {}", run.exit_code, run.text);
     return std::move(run.text);
 }
 
@@ -210,7 +213,7 @@ Result<> run_ffmpeg_with_progress(const std::vector<std::string>& arguments, dou
     all.insert(all.end(), arguments.begin(), arguments.end());
     FinishedRun run = TRY(run_to_end(all, limit, stop, [&](std::string_view piece) { status.add(piece); }));
     if (run.exit_code != 0)
-        return failure(run.failure_kind(), "ffmpeg failed (exit {}): {}", run.exit_code,
+        return failure(ffmpeg_failure_kind(run.text), "ffmpeg failed (exit {}): {}", run.exit_code,
                        last_bytes(run.text, SHOWN_TEXT));
     if (progress)
         progress(100, "Complete");

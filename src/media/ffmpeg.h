@@ -35,6 +35,9 @@ std::vector<std::string> ffmpeg_input(const std::filesystem::path& file);
 // What ffmpeg tells of a file: its length, its streams. Whatever the file is, this ends within a minute.
 Result<std::string> describe_media(const std::filesystem::path& file);
 
+// What kind of failure ffmpeg's error output tells of.
+ErrorKind ffmpeg_failure_kind(std::string_view text);
+
 // Gives what ffmpeg reported (its error output, the end of it when that is long). Cancelled: "cancelled".
 Result<std::string> run_ffmpeg(const std::vector<std::string>& arguments, std::chrono::seconds limit,
                                std::stop_token stop = {});

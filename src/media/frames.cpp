@@ -3,10 +3,12 @@
 #include <atomic>
 #include <cmath>
 #include <condition_variable>
+#include <cstring>
 #include <deque>
 #include <mutex>
 #include <thread>
 
+#include <endian.h>
 #include <fcntl.h>
 
 #include "base/error_text.h"
@@ -70,33 +72,31 @@ Result<> check_video_process_memory(std::string_view task, std::string_view advi
 
 namespace {
 
-// What ffmpeg prints "29.97" for is 30000/1001.
-std::string frame_rate_text(double fps)
-{
-    double whole = std::round(fps);
-    if (whole >= 20 && std::abs(fps - whole / 1.001) < 0.006)
-        return fmt::format("{}000/1001", whole);
-    return fmt::format("{:.3f}", fps);
-}
-
-// How the colours of a video become red, green and blue, and back.
-struct ColorMatrix {
-    const char* decode; // of the scale filter
-    const char* encode;
-    const char* tag; // written into the new video
+// How the colours of a video become red, green and blue, and back. Names of ffmpeg's.
+struct ColorSpace {
+    std::string decode, encode;              // matrices, for the scale filter
+    std::string matrix, primaries, transfer; // written into the new video
 };
 
-ColorMatrix color_matrix(const VideoStream& video)
+ColorSpace color_space(const VideoStream& video)
 {
-    constexpr ColorMatrix HD{"bt709", "bt709", "bt709"}, SD{"bt601", "bt601", "smpte170m"};
+    const ColorSpace HD{"bt709", "bt709", "bt709", "bt709", "bt709"},
+        SD{"bt601", "bt601", "smpte170m", "smpte170m", "smpte170m"},
+        WIDE{"bt2020", "bt2020", "bt2020nc", "bt2020", "bt709"};
+    const std::string& matrix = video.color_matrix;
     auto [less, more] = std::minmax(video.width, video.height);
-    bool is_hd = video.color_matrix.empty() || video.color_matrix == "gbr"
-                     ? more >= 1280 || less > 576 // a file that does not say is read as players do
-                     : video.color_matrix == "bt709" || video.color_matrix.starts_with("bt2020");
-    ColorMatrix matrix = is_hd ? HD : SD;
-    if (!video.color_matrix.empty())
-        matrix.decode = "auto";
-    return matrix;
+    const bool is_hd = matrix.empty() || matrix == "gbr"
+                           ? more >= 1280 || less > 576 // a file that does not say is read as players do
+                           : matrix == "bt709";
+    ColorSpace space = matrix.starts_with("bt2020") ? WIDE : is_hd ? HD : SD;
+    if (!matrix.empty())
+        space.decode = "auto";
+    // A film of high dynamic range stays one: its values mean nothing without these.
+    if (!video.color_primaries.empty())
+        space.primaries = video.color_primaries;
+    if (!video.color_transfer.empty() && !video.color_transfer.starts_with("bt470")) // not read by ffmpeg
+        space.transfer = video.color_transfer;
+    return space;
 }
 
 // Chosen so that a pixel that the routine leaves alone comes out as it was: the colours of two by two pixels
@@ -109,7 +109,7 @@ struct FramePlan {
     MediaInfo info; // of the input, which has a video
     int width, height;
     double fps;
-    ColorMatrix colors;
+    ColorSpace colors;
 
     std::size_t frame_bytes() const
     {
@@ -117,16 +117,25 @@ struct FramePlan {
     }
 };
 
+// Frames travel with their times, as a QuickTime film in which each is a fragment of its own: pictures that
+// come at no even pace keep their place beside the sound. The usual rates have whole numbers of these ticks.
+const std::vector<std::string>& timed_frames()
+{
+    static const std::vector<std::string> arguments{"-fps_mode", "passthrough", "-enc_time_base", "1:360000"};
+    return arguments;
+}
+
 std::vector<std::string> decoder_arguments(const FramePlan& plan)
 {
-    // "fps" gives variable rates an even pace, from the first moment on, so that the sound still fits.
-    std::string filter =
-        fmt::format("fps={}:start_time=0,scale={}:{}:in_color_matrix={}:{}", frame_rate_text(plan.fps),
-                    plan.width, plan.height, plan.colors.decode, SPREAD);
-    return {"-loglevel", "error", "-i",       ffmpeg_file(plan.input),
-            "-map",      "0:V:0", "-an",      "-sn",
-            "-dn",       "-vf",   filter,     "-pix_fmt",
-            "bgr24",     "-f",    "rawvideo", "pipe:1"};
+    const std::string input = ffmpeg_file(plan.input),
+                      filter = fmt::format("scale={}:{}:in_color_matrix={}:{}", plan.width, plan.height,
+                                           plan.colors.decode, SPREAD);
+    std::vector<std::string> arguments{"-loglevel", "error", "-i",  input, "-map", "0:V:0",
+                                       "-an",       "-sn",   "-dn", "-vf", filter};
+    arguments.insert(arguments.end(), timed_frames().begin(), timed_frames().end());
+    arguments.insert(arguments.end(), {"-pix_fmt", "bgr24", "-c:v", "rawvideo", "-f", "mov", "-movflags",
+                                       "frag_every_frame+delay_moov+default_base_moof", "pipe:1"});
+    return arguments;
 }
 
 std::vector<std::string> encoder_arguments(const FramePlan& plan, const fs::path& output)
@@ -137,14 +146,13 @@ std::vector<std::string> encoder_arguments(const FramePlan& plan, const fs::path
                     "setsar={}/{}",
                     plan.colors.encode, AVERAGE, plan.info.video->pixel_shape.numerator,
                     plan.info.video->pixel_shape.denominator);
-    std::string size = fmt::format("{}x{}", plan.width, plan.height), rate = frame_rate_text(plan.fps);
-    std::vector<std::string> arguments{"-y",       "-loglevel", "error",  "-f",  "rawvideo",
-                                       "-pix_fmt", "bgr24",     "-s",     size,  "-r",
-                                       rate,       "-i",        "pipe:0", "-vf", filter};
+    std::vector<std::string> arguments{"-y",  "-loglevel", "error",  "-copyts", "-f",
+                                       "mov", "-i",        "pipe:0", "-vf",     filter};
+    arguments.insert(arguments.end(), timed_frames().begin(), timed_frames().end());
     arguments.insert(arguments.end(), x264_encode_args().begin(), x264_encode_args().end());
-    for (const char* option : {"-colorspace", "-color_primaries", "-color_trc"})
-        arguments.insert(arguments.end(), {option, plan.colors.tag});
-    arguments.push_back(ffmpeg_file(output));
+    arguments.insert(arguments.end(),
+                     {"-colorspace", plan.colors.matrix, "-color_primaries", plan.colors.primaries,
+                      "-color_trc", plan.colors.transfer, ffmpeg_file(output)});
     return arguments;
 }
 
@@ -179,9 +187,10 @@ public:
         m_process.close_input();
         int exit_code = m_process.wait();
         m_reader.join();
-        if (exit_code == 0)
+        const ErrorKind kind = ffmpeg_failure_kind(m_messages); // it may be a full disk and still end with 0
+        if (exit_code == 0 && kind == ErrorKind::Other)
             return {};
-        return failure("{} the video failed (exit {}): {}", what, exit_code,
+        return failure(kind, "{} the video failed (exit {}): {}", what, exit_code,
                        trim(replace_invalid_utf8(m_messages)));
     }
 
@@ -198,7 +207,10 @@ private:
     std::jthread m_reader;
 };
 
-using Frame = std::vector<std::uint8_t>;
+struct Frame {
+    std::string heading; // the film's boxes between the frame before and this one's pixels
+    std::vector<std::uint8_t> pixels;
+};
 
 // Frames on their way from one thread to another.
 class FrameQueue
@@ -241,16 +253,16 @@ private:
 class FrameRelay
 {
 public:
-    FrameRelay(const FramePlan& plan, FrameChild& decoder, FrameChild& encoder)
+    FrameRelay(const FramePlan& plan, std::size_t held, FrameChild& decoder, FrameChild& encoder)
         : m_decoder(decoder), m_encoder(encoder), m_kill(m_halt.get_token(), [this] {
               m_decoder.process().kill();
               m_encoder.process().kill();
           })
     {
         // While a model looks at one frame, the children work on those around it.
-        constexpr int UNDER_WAY = 8;
-        for (int i = 0; i < UNDER_WAY; i++)
-            m_unused.push(Frame(plan.frame_bytes()));
+        constexpr std::size_t UNDER_WAY = 8;
+        for (std::size_t i = 0; i < UNDER_WAY + held; i++)
+            m_unused.push({{}, std::vector<std::uint8_t>(plan.frame_bytes())});
         m_reader = std::jthread([this] {
             note(read_frames());
             m_decoded.end();
@@ -259,7 +271,7 @@ public:
     }
     ~FrameRelay() { m_halt.request_stop(); } // the threads end by it, also when the routine throws
 
-    Result<> run(const std::stop_token& stop, const FrameRoutine& routine,
+    Result<> run(const std::stop_token& stop, const FrameRoutine& routine, const FramePreview& preview,
                  const std::function<void(std::uint64_t written)>& progress)
     {
         std::stop_callback halt_on_cancel(stop, [this] { m_halt.request_stop(); });
@@ -268,13 +280,24 @@ public:
             while (told < m_written)
                 progress(++told);
         };
-        while (std::optional<Frame> frame = m_decoded.pop(m_halt.get_token())) {
-            Result<> changed = routine(*frame);
+        std::deque<Frame> held;
+        auto change_first = [&] {
+            Result<> changed = routine(held.front().pixels);
             if (changed)
-                m_changed.push(*std::move(frame));
+                m_changed.push(std::move(held.front()));
+            held.pop_front();
             note(std::move(changed));
             tell();
+        };
+        while (std::optional<Frame> frame = m_decoded.pop(m_halt.get_token())) {
+            if (preview.look)
+                note(preview.look(frame->pixels));
+            held.push_back(*std::move(frame));
+            if (held.size() > preview.frames)
+                change_first();
         }
+        while (!held.empty() && !m_halt.stop_requested())
+            change_first();
         m_changed.end();
         m_reader.join();
         m_writer.join();
@@ -304,23 +327,48 @@ private:
             std::optional<Frame> frame = m_unused.pop(m_halt.get_token());
             if (!frame)
                 return {};
-            std::size_t got = read_full(m_decoder.process().output(), reinterpret_cast<char*>(frame->data()),
-                                        frame->size());
-            if (got < frame->size()) {
+            if (!TRY(read_frame(*frame))) {
                 TRY(m_decoder.finish("Decoding"));
-                if (got > 0)
-                    return failure("Decoding the video ended inside frame {}", number);
                 return number > 0 ? Result<>() : failure("The video holds no frames");
             }
             m_decoded.push(*std::move(frame));
         }
     }
 
+    // False at the film's end. It consists of boxes, each with its size and kind in front.
+    Result<bool> read_frame(Frame& frame)
+    {
+        frame.heading.clear();
+        for (;;) {
+            if (!read_on(frame.heading, 8))
+                return false;
+            std::uint32_t size = 0;
+            std::memcpy(&size, frame.heading.data() + frame.heading.size() - 8, sizeof size);
+            const std::size_t bytes = std::size_t{be32toh(size)} - 8;
+            if (frame.heading.ends_with("mdat") && bytes == frame.pixels.size())
+                return read_full(m_decoder.process().output(), reinterpret_cast<char*>(frame.pixels.data()),
+                                 bytes) == bytes;
+            if (constexpr std::size_t LARGEST_HEADING = 1 << 20; bytes > LARGEST_HEADING)
+                return failure("Decoding the video gave frames of another size");
+            if (!read_on(frame.heading, bytes))
+                return false;
+        }
+    }
+
+    bool read_on(std::string& text, std::size_t bytes)
+    {
+        const std::size_t begin = text.size();
+        text.resize(begin + bytes);
+        return read_full(m_decoder.process().output(), text.data() + begin, bytes) == bytes;
+    }
+
     Result<> write_frames()
     {
         while (std::optional<Frame> frame = m_changed.pop(m_halt.get_token())) {
-            if (!write_all(m_encoder.process().input(),
-                           {reinterpret_cast<const char*>(frame->data()), frame->size()})) {
+            const std::string_view pixels{reinterpret_cast<const char*>(frame->pixels.data()),
+                                          frame->pixels.size()};
+            const int encoder = m_encoder.process().input();
+            if (!write_all(encoder, frame->heading) || !write_all(encoder, pixels)) {
                 TRY(m_encoder.finish("Encoding"));
                 return failure("Encoding the video ended at frame {}", m_written.load());
             }
@@ -341,16 +389,18 @@ private:
 
 // The new picture without sound.
 Result<> write_changed_video(const FramePlan& plan, const fs::path& video, std::stop_token stop,
-                             const FrameRoutine& routine, const FrameProgress& progress)
+                             const FrameRoutine& routine, const FramePreview& preview,
+                             const FrameProgress& progress)
 {
     auto decoder = TRY(FrameChild::start(decoder_arguments(plan), ChildStream::Null, ChildStream::Pipe));
     auto encoder =
         TRY(FrameChild::start(encoder_arguments(plan, video), ChildStream::Pipe, ChildStream::Null));
     const auto estimated = saturate<std::uint64_t>(std::round(plan.info.duration.value_or(0) * plan.fps));
-    return FrameRelay(plan, *decoder, *encoder).run(stop, routine, [&](std::uint64_t written) {
-        if (progress)
-            progress(written, std::max(estimated, written));
-    });
+    return FrameRelay(plan, preview.frames, *decoder, *encoder)
+        .run(stop, routine, preview, [&](std::uint64_t written) {
+            if (progress)
+                progress(written, std::max(estimated, written));
+        });
 }
 
 Result<> add_sound(const FramePlan& plan, const fs::path& picture, const fs::path& output,
@@ -358,9 +408,11 @@ Result<> add_sound(const FramePlan& plan, const fs::path& picture, const fs::pat
 {
     std::string suffix = output.extension().string();
     StagingGuard staged(staging_path_beside(output, suffix.empty() ? "mp4" : suffix.substr(1)));
+    const std::string film = ffmpeg_file(picture), sound = ffmpeg_file(plan.input);
     auto mux = [&](const std::vector<std::string>& codecs) {
-        std::vector<std::string> arguments{
-            "-y", "-i", ffmpeg_file(picture), "-i", ffmpeg_file(plan.input), "-map", "0:v:0", "-map", "1:a?"};
+        // "-seek_timestamp" leaves pictures that begin after the sound where they are.
+        std::vector<std::string> arguments{"-y",   "-seek_timestamp", "1",    "-i",  film, "-i", sound,
+                                           "-map", "0:v:0",           "-map", "1:a?"};
         arguments.insert(arguments.end(), codecs.begin(), codecs.end());
         arguments.insert(arguments.end(), {"-movflags", "+faststart", ffmpeg_file(staged.path())});
         return run_ffmpeg(arguments, ffmpeg_timeout_secs(plan.info.duration), stop);
@@ -373,11 +425,11 @@ Result<> add_sound(const FramePlan& plan, const fs::path& picture, const fs::pat
 }
 
 Result<> change_video(const FramePlan& plan, const fs::path& output, std::stop_token stop,
-                      const FrameRoutine& routine, const FrameProgress& progress)
+                      const FrameRoutine& routine, const FramePreview& preview, const FrameProgress& progress)
 {
     TRY(demux_preflight(plan.input, plan.info, stop));
     StagingGuard picture(staging_path_beside(output, "mp4"));
-    TRY(write_changed_video(plan, picture.path(), stop, routine, progress));
+    TRY(write_changed_video(plan, picture.path(), stop, routine, preview, progress));
     if (!path_exists(picture.path()))
         return failure("temporary video is missing");
     return add_sound(plan, picture.path(), output, stop);
@@ -387,13 +439,13 @@ Result<> change_video(const FramePlan& plan, const fs::path& output, std::stop_t
 
 Result<> process_video_frames(const fs::path& input, const fs::path& output, int width, int height,
                               double fps, std::stop_token stop, const FrameRoutine& routine,
-                              const FrameProgress& progress)
+                              const FrameProgress& progress, const FramePreview& preview)
 {
     MediaInfo info = TRY(probe_media(input));
     if (!info.video || width <= 0 || height <= 0 || !(fps > 0))
         return failure("No video to work on in {}", input.string());
-    FramePlan plan{input, info, width, height, fps, color_matrix(*info.video)};
-    Result<> done = change_video(plan, output, stop, routine, progress);
+    FramePlan plan{input, info, width, height, fps, color_space(*info.video)};
+    Result<> done = change_video(plan, output, stop, routine, preview, progress);
     if (!done && stop.stop_requested())
         return failure(ErrorKind::Cancelled, "user cancelled");
     return done;

@@ -70,20 +70,27 @@ std::optional<std::pair<int, int>> read_pair(std::string_view text, char mark)
     return std::pair(*first_number, *second_number);
 }
 
-std::string read_color_matrix(std::string_view pixel_format)
+// "yuv420p10le(tv, bt2020nc/bt2020/smpte2084)"; one name stands for three that are the same.
+void read_colors(std::string_view pixel_format, VideoStream& stream)
 {
     constexpr std::string_view MATRICES[] = {"bt709",    "bt470bg", "smpte170m", "smpte240m", "fcc",
-                                             "bt2020nc", "bt2020c", "gbr",       "ycgco"};
+                                             "bt2020nc", "bt2020c", "gbr",       "ycgco",     "unknown"};
     std::size_t open = pixel_format.find('(');
     if (open == std::string_view::npos)
-        return {};
+        return;
     std::string_view inside = pixel_format.substr(open + 1, pixel_format.rfind(')') - open - 1);
     for (std::string_view field : split_fields(inside)) {
-        std::string_view matrix = field.substr(0, field.find('/')); // matrix/primaries/transfer
-        if (std::ranges::find(MATRICES, matrix) != std::end(MATRICES))
-            return std::string(matrix);
+        std::vector<std::string_view> names = split(field, '/');
+        if (std::ranges::find(MATRICES, names[0]) == std::end(MATRICES))
+            continue;
+        names.resize(3, names[0]);
+        auto known = [](std::string_view name) {
+            return std::string(name == "unknown" || name == "reserved" ? "" : name);
+        };
+        stream.color_matrix = known(names[0]);
+        stream.color_primaries = known(names[1]);
+        stream.color_transfer = known(names[2]);
     }
-    return {};
 }
 
 // What stands behind "Video:".
@@ -93,7 +100,7 @@ VideoStream read_video_stream(std::string_view text)
     std::optional<double> base_rate;
     std::vector<std::string_view> fields = split_fields(text);
     if (fields.size() > 1)
-        stream.color_matrix = read_color_matrix(fields[1]);
+        read_colors(fields[1], stream);
     for (std::string_view field : fields) {
         if (auto size = read_pair(field, 'x'); size && stream.width == 0)
             std::tie(stream.width, stream.height) = *size;

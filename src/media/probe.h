@@ -17,7 +17,8 @@ struct VideoStream {
     int width = 0, height = 0; // upright, as ffmpeg decodes it and a player shows it
     double fps = 0;            // 0 when unknown
     Ratio pixel_shape;         // width to height of one pixel, upright
-    std::string color_matrix;  // "bt709", or empty when the file does not say
+    // As ffmpeg names them; empty when the file does not say.
+    std::string color_matrix, color_primaries, color_transfer; // "bt709"
 };
 
 struct MediaInfo {

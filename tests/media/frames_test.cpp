@@ -32,6 +32,20 @@ std::array<int, 3> middle_of(std::span<const std::uint8_t> frame, int width, int
     return {frame[at], frame[at + 1], frame[at + 2]};
 }
 
+// When each picture shows, in seconds.
+std::vector<double> picture_times(const fs::path& video)
+{
+    const std::string text = run_ffmpeg({"-copyts", "-i", video, "-an", "-vf", "showinfo", "-fps_mode",
+                                         "passthrough", "-f", "null", "-"},
+                                        60s)
+                                 .value();
+    std::vector<double> times;
+    constexpr std::string_view MARK = "pts_time:";
+    for (std::size_t at = 0; (at = text.find(MARK, at)) != std::string::npos;)
+        times.push_back(std::strtod(text.c_str() + (at += MARK.size()), nullptr));
+    return times;
+}
+
 }
 
 TEST_CASE("Videos of every kind keep their shape, colours, length and sound")
@@ -77,6 +91,36 @@ TEST_CASE("Videos of every kind keep their shape, colours, length and sound")
         CHECK(after.has_audio == c.has_sound);
         CHECK(after.duration.value() == doctest::Approx(0.4).epsilon(0.1));
     }
+}
+
+TEST_CASE("Pictures at no even pace keep their times")
+{
+    TemporaryFolder folder;
+    const fs::path even =
+        make_media(folder / "even.mkv", "-f lavfi -i testsrc2=s=128x96:r=25:d=2 -f lavfi -i "
+                                        "sine=d=2 -vf select=lt(t\\,1)+not(mod(n\\,3)) "
+                                        "-fps_mode passthrough");
+    const fs::path film = make_media(folder / "late.mkv", "-itsoffset 0.4 -i " + even.string() + " -i " +
+                                                              even.string() + " -map 0:v -map 1:a -c copy");
+    REQUIRE(run_frames(film, folder / "out.mp4", [](auto) -> Result<> { return {}; }));
+    const std::vector<double> before = picture_times(film), after = picture_times(folder / "out.mp4");
+    REQUIRE(before.size() == 33);
+    REQUIRE(after.size() == before.size());
+    for (std::size_t i = 0; i < before.size(); i++)
+        CHECK(after[i] == doctest::Approx(before[i]).epsilon(0.002));
+}
+
+TEST_CASE("A film of high dynamic range stays one")
+{
+    TemporaryFolder folder;
+    const fs::path film = make_media(
+        folder / "hlg.mkv", "-f lavfi -i color=0x808080:s=128x96:d=0.4 -c:v libx265 -pix_fmt yuv420p10le "
+                            "-colorspace bt2020nc -color_primaries bt2020 -color_trc arib-std-b67");
+    REQUIRE(run_frames(film, folder / "out.mp4", [](auto) -> Result<> { return {}; }));
+    const VideoStream after = probe_media(folder / "out.mp4").value().video.value();
+    CHECK(after.color_matrix == "bt2020nc");
+    CHECK(after.color_primaries == "bt2020");
+    CHECK(after.color_transfer == "arib-std-b67");
 }
 
 TEST_CASE("A phone's turned video is worked on upright")

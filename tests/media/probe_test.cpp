@@ -29,6 +29,7 @@ TEST_CASE("What ffmpeg says about a file")
     CHECK(phone.video->pixel_shape.numerator == 3);
     CHECK(phone.video->pixel_shape.denominator == 4);
     CHECK(phone.video->color_matrix == "bt2020nc");
+    CHECK(phone.video->color_transfer == "arib-std-b67");
 
     MediaInfo stream =
         parse_media_info("  Duration: N/A, start: 0.0\n"
