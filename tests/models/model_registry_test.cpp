@@ -281,7 +281,7 @@ TEST_CASE_FIXTURE(Fixture, "a fetched model hears where a recording has speech")
 
 TEST_CASE_FIXTURE(Fixture, "a fetched model sees where a picture has text")
 {
-    server.serve("/hub/SWHL/RapidOCR/resolve/main/PP-OCRv3/ch_PP-OCRv3_det_infer.onnx",
+    server.serve("/hub/deepghs/paddleocr/resolve/main/det/ch_PP-OCRv4_det/model.onnx",
                  {.bytes = third_party("ocr-models/assets/ch_PP-OCRv4_det_infer.onnx")});
     ModelSpec detector = *find_model("subtitle-remove");
     std::erase_if(detector.files, [](const ModelFile& file) { return file.name != "det_v3.onnx"; });

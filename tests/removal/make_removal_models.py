@@ -16,8 +16,11 @@ from onnx import TensorProto, helper, numpy_helper
 
 folder = f"{sys.argv[1]}/subtitle-remove"
 DETECTOR, INPAINTER = "det_v3.onnx", "inpainting_lama_2025jan.onnx"
-# The sum that the catalogue asks for: the program takes the folder's word for it.
-SUM = "7df918ac3921d3daf0aae1d219776cf0dc4e4935f035af81841b40adcf74fdf2"
+# The sums that the catalogue asks for: the program takes the folder's word for them.
+SUMS = {
+    DETECTOR: "30a86f5731181461d08021402766601e4302a9b9b9666be8aff402696339cdff",
+    INPAINTER: "7df918ac3921d3daf0aae1d219776cf0dc4e4935f035af81841b40adcf74fdf2",
+}
 node = helper.make_node
 
 
@@ -54,6 +57,6 @@ save(INPAINTER,
       node("Mul", ["picture", "white"], ["output"])],
      [("image", [1, 3, 512, 512]), ("mask", [1, 1, 512, 512])], ("output", [1, 3, 512, 512]),
      {"one": np.float32(1), "white": np.float32(255), "axes": np.array([2, 3])})
-files = {INPAINTER: {"size": os.path.getsize(f"{folder}/{INPAINTER}"), "etag": None, "sha256": SUM}}
+files = {name: {"size": os.path.getsize(f"{folder}/{name}"), "etag": None, "sha256": sum} for name, sum in SUMS.items()}
 with open(f"{folder}/.sizes.json", "w") as manifest:
     json.dump({"version": 1, "files": files}, manifest)
