@@ -1,5 +1,6 @@
 #include "removal/pictures.h"
 
+#include <exiv2/exiv2.hpp>
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
@@ -7,6 +8,43 @@
 #include "base/files.h"
 #include "media/frames.h"
 #include "removal/opencv.h"
+
+namespace {
+
+// What the colours of a photo mean; OpenCV passes over it.
+std::string read_color_profile(const fs::path& file)
+{
+    try {
+        auto image = Exiv2::ImageFactory::open(file.string());
+        image->readMetadata();
+        const Exiv2::DataBuf& profile = *image->iccProfile();
+        const std::string bytes(reinterpret_cast<const char*>(profile.pData_), profile.size_);
+        // One for grey or for ink would not fit what we read and write.
+        return std::string_view(bytes).substr(0, 20).ends_with("RGB ") ? bytes : "";
+    } catch (const Exiv2::AnyError&) { // a kind of file that has none
+        return {};
+    }
+}
+
+Result<std::string> with_color_profile(std::span<const std::uint8_t> png, const std::string& profile)
+{
+    try {
+        auto image = Exiv2::ImageFactory::open(png.data(), static_cast<long>(png.size()));
+        image->readMetadata();
+        Exiv2::DataBuf copy(reinterpret_cast<const Exiv2::byte*>(profile.data()),
+                            static_cast<long>(profile.size()));
+        image->setIccProfile(copy);
+        image->writeMetadata();
+        Exiv2::BasicIo& written = image->io();
+        written.open();
+        const Exiv2::DataBuf bytes = written.read(static_cast<long>(written.size()));
+        return std::string(reinterpret_cast<const char*>(bytes.pData_), bytes.size_);
+    } catch (const Exiv2::AnyError& error) {
+        return failure("The colour profile was not written: {}", error.what());
+    }
+}
+
+}
 
 bool is_picture(const fs::path& file)
 {
@@ -32,6 +70,7 @@ Result<Picture> read_picture(const fs::path& file, std::stop_token stop)
             if (picture.alpha.depth() == CV_16U)
                 picture.alpha.convertTo(picture.alpha, CV_8U, 1 / 257.0);
         }
+        picture.color_profile = read_color_profile(file);
         return picture;
     });
 }
@@ -58,6 +97,8 @@ Result<> write_png(const fs::path& file, const Picture& picture)
         }
         std::vector<std::uint8_t> bytes;
         cv::imencode(".png", whole, bytes);
+        if (!picture.color_profile.empty())
+            return write_file_atomic(file, TRY(with_color_profile(bytes, picture.color_profile)));
         return write_file_atomic(file, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     });
 }

@@ -5,14 +5,16 @@
 #include <filesystem>
 #include <span>
 #include <stop_token>
+#include <string>
 
 #include <opencv2/core.hpp>
 
 #include "base/result.h"
 
 struct Picture {
-    cv::Mat colors; // blue, green, red; upright
-    cv::Mat alpha;  // empty when nothing is transparent
+    cv::Mat colors;                 // blue, green, red; upright
+    cv::Mat alpha;                  // empty when nothing is transparent
+    std::string color_profile = {}; // ICC; empty for the usual colours
 };
 
 bool is_picture(const std::filesystem::path& file); // by its first bytes; anything else is taken for a film
