@@ -1,72 +1,179 @@
 #include "removal/film_removal.h"
 
 #include <algorithm>
+#include <chrono>
+#include <deque>
+#include <optional>
+
+#include <opencv2/imgproc.hpp>
 
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "removal/opencv.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::subtitle_remove";
 constexpr std::uint64_t LONGEST_STREAK = 10, FRAMES_PER_LOG_LINE = 25;
+constexpr std::uint64_t LARGEST_INTERVAL = 10; // the frames between two searches wait in memory
 
-using FrameChange = std::function<Result<>(cv::Mat& frame, std::uint64_t number, FrameInferPolicy& policy)>;
+using FrameUse = std::function<Result<>(cv::Mat& frame, std::uint64_t number)>;
 
-// The old output stays until it is known that enough of the new one succeeded.
-Result<> change_film(const FilmJob& job, std::string_view label, const FrameChange& change)
+// Each frame is looked at `preview` frames before it is changed. The old output stays until it is known that
+// enough of the new one succeeded.
+Result<> change_film(const FilmJob& job, const FrameInferPolicy& policy, const FrameUse& change,
+                     std::size_t preview = 0, const FrameUse& look = {})
 {
     const auto& [film, output, video, stop, progress] = job;
-    FrameInferPolicy policy(label);
     StagingGuard staged(staging_path_beside(output, "mp4"));
-    std::uint64_t number = 0;
-    TRY(process_video_frames(
-        film, staged.path(), video.width, video.height, video.fps, stop,
-        [&](std::span<std::uint8_t> bgr) {
+    auto in_turn = [&video = video](const FrameUse& use) -> FrameRoutine {
+        if (!use)
+            return {};
+        return [&use, &video, number = std::uint64_t{0}](std::span<std::uint8_t> bgr) mutable {
             cv::Mat frame(video.height, video.width, CV_8UC3, bgr.data());
-            return change(frame, number++, policy);
-        },
-        progress));
+            return with_opencv([&] { return use(frame, number++); });
+        };
+    };
+    TRY(process_video_frames(film, staged.path(), video.width, video.height, video.fps, stop, in_turn(change),
+                             progress, {preview, in_turn(look)}));
     TRY(policy.finish_frame_policy());
     return rename_into_place(staged.path(), output);
 }
+
+// Where a film's frames have text, from a search in some of them. A single search errs now and then, so a
+// place counts when two of three in a row agree. Frames between two searches take what covers the text of the
+// one that they look like, since a line may begin or end there.
+class FilmSubtitles
+{
+public:
+    FilmSubtitles(const SubtitleRemover& remover, const SubtitleSearch& search, FrameInferPolicy& policy,
+                  std::stop_token stop)
+        : m_remover(remover), m_threshold(search.threshold),
+          m_interval(std::clamp<std::uint64_t>(search.interval, 1, LARGEST_INTERVAL)), m_policy(policy),
+          m_stop(std::move(stop))
+    {}
+
+    // Up to the search after the next.
+    std::size_t preview() const { return 2 * m_interval - 1; }
+
+    Result<> look(const cv::Mat& frame, std::uint64_t number)
+    {
+        if (number % m_interval != 0)
+            return {};
+        const auto begun = std::chrono::steady_clock::now();
+        Result<FoundText> found = find_text(m_remover, frame, m_threshold, m_stop);
+        const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - begun;
+        if (!found) { // taken to have what the frames around it have
+            m_searches.push_back({frame.clone(), m_searches.empty() ? cv::Mat::zeros(frame.size(), CV_8U)
+                                                                    : m_searches.back().text});
+            m_searches.back().has_failed = true;
+            return m_policy.record_frame_failure(number, found.error());
+        }
+        if (number % FRAMES_PER_LOG_LINE == 0)
+            log_info(LOG, "[SubtitleRemove] Frame {}: removed={}, bboxes={}, elapsed={:.1f}ms", number,
+                     found->boxes > 0, found->boxes, elapsed.count());
+        m_searches.push_back({frame.clone(), found->mask});
+        return {};
+    }
+
+    Result<> change(cv::Mat& frame, std::uint64_t number)
+    {
+        const std::uint64_t last = number / m_interval, past = number % m_interval;
+        for (; m_first + 1 < last; m_first++) // the one before still has a say
+            m_searches.pop_front();
+        TRY(cover(last));
+        const bool is_between = past > 0 && last + 1 < m_first + m_searches.size();
+        if (is_between)
+            TRY(cover(last + 1));
+        const bool takes_next = is_between && looks_like_next(frame, at(last), at(last + 1), past);
+        at(takes_next ? last + 1 : last).cover->lay_over(frame);
+        return {};
+    }
+
+private:
+    struct Search {
+        cv::Mat frame, text;
+        bool has_failed = false;
+        cv::Mat steady = {}; // the text that counts
+        std::optional<TextCover> cover = {};
+    };
+
+    Search& at(std::uint64_t number)
+    {
+        const std::uint64_t end = m_first + m_searches.size() - 1;
+        return m_searches[std::clamp(number, m_first, end) - m_first];
+    }
+
+    Result<> cover(std::uint64_t number)
+    {
+        Search& search = at(number);
+        if (search.cover)
+            return {};
+        const cv::Mat &before = at(std::max<std::uint64_t>(number, 1) - 1).text, &after = at(number + 1).text;
+        search.steady = (before & after) | (search.text & (before | after));
+        search.cover.emplace();
+        if (cv::countNonZero(search.steady) == 0) {
+            m_areas.clear();
+        } else {
+            Result<TextCover> cover = cover_text(m_remover, search.frame, search.steady, &m_areas, m_stop);
+            if (!cover)
+                return m_policy.record_frame_failure(number * m_interval, cover.error());
+            search.cover = *std::move(cover);
+        }
+        if (!search.has_failed)
+            m_policy.record_success();
+        return {};
+    }
+
+    // Where both have the same text, the nearer one is taken.
+    bool looks_like_next(const cv::Mat& frame, const Search& last, const Search& next,
+                         std::uint64_t past) const
+    {
+        const cv::Mat changed = last.steady ^ next.steady;
+        const cv::Rect place = cv::boundingRect(changed);
+        if (place.empty())
+            return 2 * past > m_interval;
+        auto difference = [&](const Search& search) {
+            return cv::norm(frame(place), search.frame(place), cv::NORM_L1, changed(place));
+        };
+        return difference(next) < difference(last);
+    }
+
+    const SubtitleRemover& m_remover;
+    const float m_threshold;
+    const std::uint64_t m_interval;
+    FrameInferPolicy& m_policy;
+    const std::stop_token m_stop;
+    std::deque<Search> m_searches; // the first is number m_first
+    std::uint64_t m_first = 0;
+    PaintedAreas m_areas;
+};
 
 }
 
 Result<> remove_subtitles_from_film(const FilmJob& job, const SubtitleRemover& remover,
                                     const SubtitleSearch& search)
 {
-    SubtitleFrameState state(job.video.width, job.video.height);
-    const std::uint32_t interval = std::max(search.interval, 1u);
+    FrameInferPolicy policy("SubtitleRemove");
+    FilmSubtitles subtitles(remover, search, policy, job.stop);
     return change_film(
-        job, "SubtitleRemove",
-        [&](cv::Mat& frame, std::uint64_t number, FrameInferPolicy& policy) -> Result<> {
-            if (number % interval != 0) {
-                blend_inpainted_frame(state, frame);
-                return {};
-            }
-            auto removed = inpaint_subtitle_frame(remover, state, frame, search.threshold, job.stop);
-            if (!removed)
-                return policy.record_frame_failure(number, removed.error());
-            policy.record_success();
-            if (number % FRAMES_PER_LOG_LINE == 0)
-                log_info(LOG, "[SubtitleRemove] Frame {}: removed={}, bboxes={}, elapsed={:.1f}ms", number,
-                         removed->boxes > 0, removed->boxes, removed->elapsed_ms);
-            return {};
-        });
+        job, policy, [&](cv::Mat& frame, std::uint64_t number) { return subtitles.change(frame, number); },
+        subtitles.preview(),
+        [&](cv::Mat& frame, std::uint64_t number) { return subtitles.look(frame, number); });
 }
 
 Result<> paint_over_film(const FilmJob& job, Inpainter& inpainter, const cv::Mat& mask)
 {
+    FrameInferPolicy policy("WatermarkRemove");
     PaintedAreas areas;
-    return change_film(job, "WatermarkRemove",
-                       [&](cv::Mat& frame, std::uint64_t number, FrameInferPolicy& policy) -> Result<> {
-                           Result<> painted = inpainter.paint_over(frame, mask, &areas, job.stop);
-                           if (!painted)
-                               return policy.record_frame_failure(number, painted.error());
-                           policy.record_success();
-                           return {};
-                       });
+    return change_film(job, policy, [&](cv::Mat& frame, std::uint64_t number) -> Result<> {
+        Result<> painted = inpainter.paint_over(frame, mask, &areas, job.stop);
+        if (!painted)
+            return policy.record_frame_failure(number, painted.error());
+        policy.record_success();
+        return {};
+    });
 }
 
 void FrameInferPolicy::record_success()

@@ -20,7 +20,7 @@ struct FilmJob {
 
 struct SubtitleSearch {
     float threshold = 0.2f;
-    std::uint32_t interval = 3; // frames from one search to the next; those between reuse what it painted
+    std::uint32_t interval = 3; // frames from one search to the next, up to 10
 };
 Result<> remove_subtitles_from_film(const FilmJob& job, const SubtitleRemover& remover,
                                     const SubtitleSearch& search);

@@ -11,7 +11,6 @@ namespace {
 
 constexpr int THREADS = 4;
 constexpr int LEAST_MARGIN = 32;
-constexpr int LONGEST_SHAPE = 2;  // long side to short side
 constexpr double STILL_BELOW = 1; // grey levels on average
 
 cv::Rect with_margin(const cv::Rect& area)
@@ -42,39 +41,41 @@ std::vector<cv::Rect> masked_groups(const cv::Mat& mask)
     return groups;
 }
 
-// Moved and cut so that it lies in 0 to `end`.
-void keep_inside(int& start, int& length, int end)
-{
-    length = std::min(length, end);
-    start = std::clamp(start, 0, end - length);
-}
+// One run of the model: the part that is painted, and the place that it sees for that.
+struct Piece {
+    cv::Rect part, place;
+};
 
-// What the model sees of a group: enough around it, and not stretched too much.
-cv::Rect surroundings(const cv::Rect& group, cv::Size picture)
+// As large as the model's own picture, so that a long line keeps all detail; only what is too high for that
+// is scaled down. Each piece sees how the one before ended.
+std::vector<Piece> pieces_of(const cv::Rect& group, int model_side, cv::Size picture)
 {
-    cv::Rect area = with_margin(group) & cv::Rect({}, picture);
-    auto widen = [](int& start, int& length, int wanted) {
-        if (length >= wanted)
-            return;
-        start -= (wanted - length) / 2;
-        length = wanted;
-    };
-    widen(area.y, area.height, (area.width + LONGEST_SHAPE - 1) / LONGEST_SHAPE);
-    widen(area.x, area.width, (area.height + LONGEST_SHAPE - 1) / LONGEST_SHAPE);
-    keep_inside(area.x, area.width, picture.width);
-    keep_inside(area.y, area.height, picture.height);
-    return area;
+    const bool is_lying = group.width >= group.height;
+    const auto [height, length] = std::minmax(group.width, group.height);
+    const int side = std::max(model_side, 2 * height), longest_part = side * 3 / 4;
+    const int count = (length + longest_part - 1) / longest_part;
+    std::vector<Piece> pieces;
+    for (int i = 0; i < count; i++) {
+        const int begin = length * i / count, end = length * (i + 1) / count;
+        const cv::Rect part = is_lying ? cv::Rect(group.x + begin, group.y, end - begin, group.height)
+                                       : cv::Rect(group.x, group.y + begin, group.width, end - begin);
+        cv::Rect place(0, 0, std::min(side, picture.width), std::min(side, picture.height));
+        place.x = std::clamp(part.x + (part.width - place.width) / 2, 0, picture.width - place.width);
+        place.y = std::clamp(part.y + (part.height - place.height) / 2, 0, picture.height - place.height);
+        pieces.push_back({part, place});
+    }
+    return pieces;
 }
 
 // Painted before, and nothing around it has moved since.
 const PaintedArea* find_still(const PaintedAreas& remembered, const cv::Mat& picture, const cv::Mat& mask,
-                              const cv::Rect& group)
+                              const cv::Rect& part)
 {
     for (const PaintedArea& area : remembered) {
-        if ((area.place & group) != group)
+        if ((area.place & part) != part)
             continue;
         cv::Mat uncovered = mask(area.place) & ~area.mask;
-        if (cv::countNonZero(uncovered(group - area.place.tl())) > 0)
+        if (cv::countNonZero(uncovered(part - area.place.tl())) > 0)
             continue;
         cv::Mat difference;
         cv::absdiff(picture(area.place), area.before, difference);
@@ -163,19 +164,20 @@ Result<> Inpainter::paint_over(cv::Mat& picture, const cv::Mat& mask, PaintedAre
 {
     return with_opencv([&]() -> Result<> {
         PaintedAreas painted;
-        for (const cv::Rect& group : masked_groups(mask)) {
-            if (const PaintedArea* still =
-                    remembered ? find_still(*remembered, picture, mask, group) : nullptr) {
-                painted.push_back(*still);
-            } else {
-                const cv::Rect place = surroundings(group, picture.size());
-                // Of other groups nearby the model sees nothing either.
-                cv::Mat after = TRY(repaint(picture(place), mask(place), stop));
-                painted.push_back({place, picture(place).clone(), mask(place).clone(), after});
+        cv::Mat left = mask.clone(); // of other groups nearby the model sees nothing either
+        for (const cv::Rect& group : masked_groups(mask))
+            for (const auto& [part, place] : pieces_of(group, m_size.width, picture.size())) {
+                if (const PaintedArea* still =
+                        remembered ? find_still(*remembered, picture, left, part) : nullptr) {
+                    painted.push_back(*still);
+                } else {
+                    cv::Mat after = TRY(repaint(picture(place), left(place), stop));
+                    painted.push_back({place, picture(place).clone(), left(place).clone(), after});
+                }
+                const PaintedArea& area = painted.back();
+                area.after(part - area.place.tl()).copyTo(picture(part), left(part));
+                left(part) = 0;
             }
-        }
-        for (const PaintedArea& area : painted)
-            area.after.copyTo(picture(area.place), mask(area.place));
         if (remembered)
             *remembered = std::move(painted);
         return {};

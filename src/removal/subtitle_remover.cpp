@@ -1,7 +1,6 @@
 #include "removal/subtitle_remover.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include <opencv2/imgproc.hpp>
 
@@ -56,45 +55,43 @@ Result<SubtitleRemover> load_subtitle_remover(const std::filesystem::path& detec
     return remover;
 }
 
-Result<RemovedText> remove_subtitles_from_image(const SubtitleRemover& remover, cv::Mat& picture,
-                                                float threshold, std::stop_token stop)
+Result<FoundText> find_text(const SubtitleRemover& remover, const cv::Mat& picture, float threshold,
+                            std::stop_token stop)
 {
-    SubtitleFrameState state(picture.cols, picture.rows);
-    return inpaint_subtitle_frame(remover, state, picture, threshold, std::move(stop));
-}
-
-Result<RemovedText> inpaint_subtitle_frame(const SubtitleRemover& remover, SubtitleFrameState& state,
-                                           cv::Mat& frame, float threshold, std::stop_token stop)
-{
-    return with_opencv([&]() -> Result<RemovedText> {
-        const auto begun = std::chrono::steady_clock::now();
-        const std::vector<TextBox> boxes = TRY(remover.detector->find(frame, threshold, stop));
-        state.m_bounds = {};
-        if (boxes.empty()) {
-            state.m_areas.clear();
-        } else {
-            const cv::Mat mask = mask_of(boxes, frame.size());
-            frame.copyTo(state.m_inpainting);
-            TRY(remover.inpainter->paint_over(state.m_inpainting, mask, &state.m_areas, stop));
-            state.m_alpha = soften(mask);
-            state.m_bounds = cv::boundingRect(mask);
-            blend_inpainted_frame(state, frame);
-        }
-        const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - begun;
-        return RemovedText{boxes.size(), elapsed.count()};
+    return with_opencv([&]() -> Result<FoundText> {
+        const std::vector<TextBox> boxes = TRY(remover.detector->find(picture, threshold, std::move(stop)));
+        return FoundText{boxes.size(), mask_of(boxes, picture.size())};
     });
 }
 
-void blend_inpainted_frame(const SubtitleFrameState& state, cv::Mat& frame)
+Result<TextCover> cover_text(const SubtitleRemover& remover, const cv::Mat& picture, const cv::Mat& mask,
+                             PaintedAreas* remembered, std::stop_token stop)
 {
-    const cv::Rect& bounds = state.m_bounds;
+    return with_opencv([&]() -> Result<TextCover> {
+        TextCover cover{picture.clone(), soften(mask), cv::boundingRect(mask)};
+        TRY(remover.inpainter->paint_over(cover.painting, mask, remembered, std::move(stop)));
+        return cover;
+    });
+}
+
+void TextCover::lay_over(cv::Mat& picture) const
+{
     for (int y = bounds.y; y < bounds.y + bounds.height; y++) {
-        const auto* alpha = state.m_alpha.ptr<std::uint8_t>(y);
-        const auto* painted = state.m_inpainting.ptr<cv::Vec3b>(y);
-        auto* pixels = frame.ptr<cv::Vec3b>(y);
+        const auto* share = alpha.ptr<std::uint8_t>(y);
+        const auto* painted = painting.ptr<cv::Vec3b>(y);
+        auto* pixels = picture.ptr<cv::Vec3b>(y);
         for (int x = bounds.x; x < bounds.x + bounds.width; x++)
-            for (int channel = 0; alpha[x] > 0 && channel < 3; channel++)
+            for (int channel = 0; share[x] > 0 && channel < 3; channel++)
                 pixels[x][channel] = static_cast<std::uint8_t>(
-                    (painted[x][channel] * alpha[x] + pixels[x][channel] * (255 - alpha[x])) / 255);
+                    (painted[x][channel] * share[x] + pixels[x][channel] * (255 - share[x])) / 255);
     }
+}
+
+Result<std::size_t> remove_subtitles_from_image(const SubtitleRemover& remover, cv::Mat& picture,
+                                                float threshold, std::stop_token stop)
+{
+    const FoundText text = TRY(find_text(remover, picture, threshold, stop));
+    if (text.boxes > 0)
+        TRY(cover_text(remover, picture, text.mask, nullptr, stop)).lay_over(picture);
+    return text.boxes;
 }

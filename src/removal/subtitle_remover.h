@@ -18,31 +18,26 @@ Result<SubtitleRemover> load_subtitle_remover(const std::filesystem::path& detec
                                               const std::filesystem::path& inpainter,
                                               std::stop_token stop = {});
 
-struct RemovedText {
-    std::size_t boxes = 0; // 0: the picture is unchanged
-    double elapsed_ms = 0;
+struct FoundText {
+    std::size_t boxes = 0;
+    cv::Mat mask; // 255 at the text and a little around it, else 0
 };
+// `threshold`: how sure the detector must be, 0 to 1.
+Result<FoundText> find_text(const SubtitleRemover& remover, const cv::Mat& picture, float threshold,
+                            std::stop_token stop = {});
 
-// Changes `picture` (blue, green, red) in place. `threshold`: how sure a pixel is text, 0 to 1.
-Result<RemovedText> remove_subtitles_from_image(const SubtitleRemover& remover, cv::Mat& picture,
+// What covers the text of one picture, and of those that look like it.
+struct TextCover {
+    cv::Mat painting;
+    cv::Mat alpha;   // how much of it shows, 0 to 255
+    cv::Rect bounds; // of what is not 0 in `alpha`
+
+    void lay_over(cv::Mat& picture) const;
+};
+// `remembered` as for Inpainter::paint_over.
+Result<TextCover> cover_text(const SubtitleRemover& remover, const cv::Mat& picture, const cv::Mat& mask,
+                             PaintedAreas* remembered = nullptr, std::stop_token stop = {});
+
+// Changes `picture` (blue, green, red) in place; gives how many boxes of text it had. None: it is unchanged.
+Result<std::size_t> remove_subtitles_from_image(const SubtitleRemover& remover, cv::Mat& picture,
                                                 float threshold, std::stop_token stop = {});
-
-// What the frames between two searches take from the last one.
-class SubtitleFrameState
-{
-public:
-    SubtitleFrameState(int width, int height) : m_alpha(cv::Mat::zeros(height, width, CV_8U)) {}
-
-private:
-    friend Result<RemovedText> inpaint_subtitle_frame(const SubtitleRemover&, SubtitleFrameState&, cv::Mat&,
-                                                      float, std::stop_token);
-    friend void blend_inpainted_frame(const SubtitleFrameState&, cv::Mat&);
-    cv::Mat m_inpainting;
-    cv::Mat m_alpha;   // how much of the inpainting shows, 0 to 255
-    cv::Rect m_bounds; // of what is not 0 in m_alpha
-    PaintedAreas m_areas;
-};
-Result<RemovedText> inpaint_subtitle_frame(const SubtitleRemover& remover, SubtitleFrameState& state,
-                                           cv::Mat& frame, float threshold, std::stop_token stop = {});
-// Leaves the frame alone when the last search found no text.
-void blend_inpainted_frame(const SubtitleFrameState& state, cv::Mat& frame);

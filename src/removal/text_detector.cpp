@@ -15,7 +15,8 @@ constexpr int LONG_SIDE = 960, SIZE_STEP = 32; // of the picture that the model 
 constexpr double MOST_ENLARGED = 2;
 constexpr double MEAN[] = {0.485, 0.456, 0.406}, DEVIATION[] = {0.229, 0.224, 0.225};
 constexpr std::size_t MOST_BOXES = 1000;
-constexpr float SHORTEST_SIDE = 3, LEAST_CONFIDENCE = 0.6f;
+constexpr float TEXT = 0.2f; // what a pixel of text has at least
+constexpr float SHORTEST_SIDE = 3;
 // The model marks only the core of a line.
 constexpr float GROWTH = 2;
 // Nothing as high as this is a subtitle; flowers and grass are.
@@ -49,19 +50,19 @@ std::vector<float> model_values(const cv::Mat& picture, cv::Size size)
     return values;
 }
 
-float mean_inside(const cv::Mat& probability, const cv::RotatedRect& box)
+// Of an area's own pixels: a line in two sizes or a curved one does not fill its box.
+float mean_inside(const cv::Mat& probability, const std::vector<cv::Point>& outline)
 {
-    cv::Rect bounds = box.boundingRect() & cv::Rect({}, probability.size());
-    if (bounds.empty())
-        return 0;
-    cv::Point2f corners[4];
-    box.points(corners);
-    std::vector<cv::Point> outline;
-    for (const cv::Point2f& corner : corners)
-        outline.emplace_back(cvRound(corner.x) - bounds.x, cvRound(corner.y) - bounds.y);
+    const cv::Rect bounds = cv::boundingRect(outline);
     cv::Mat inside = cv::Mat::zeros(bounds.size(), CV_8U);
-    cv::fillConvexPoly(inside, outline, 255);
-    return static_cast<float>(cv::mean(probability(bounds), inside)[0]);
+    cv::fillPoly(inside, outline, 255, cv::LINE_8, 0, -bounds.tl());
+    return static_cast<float>(cv::mean(probability(bounds), inside & (probability(bounds) > TEXT))[0]);
+}
+
+// 0.95 keeps all plain lines at the usual threshold of 0.2, and little else.
+float least_confidence(float threshold)
+{
+    return 1 - 0.01f / std::max(threshold, 0.01f);
 }
 
 // The model's picture may be stretched a little in one direction.
@@ -81,7 +82,7 @@ float short_side(const cv::RotatedRect& box)
 
 std::vector<TextBox> boxes_in(const cv::Mat& probability, float threshold, cv::Size picture)
 {
-    cv::Mat text = probability > threshold;
+    cv::Mat text = probability > TEXT;
     std::vector<std::vector<cv::Point>> outlines;
     cv::findContours(text, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
     std::vector<TextBox> boxes;
@@ -89,8 +90,8 @@ std::vector<TextBox> boxes_in(const cv::Mat& probability, float threshold, cv::S
         cv::RotatedRect box = cv::minAreaRect(outline);
         if (short_side(box) < SHORTEST_SIDE)
             continue;
-        const float confidence = mean_inside(probability, box);
-        if (confidence < LEAST_CONFIDENCE)
+        const float confidence = mean_inside(probability, outline);
+        if (confidence < least_confidence(threshold))
             continue;
         const float grown = GROWTH * box.size.area() / (box.size.width + box.size.height);
         box.size += cv::Size2f(grown, grown);

@@ -24,8 +24,8 @@ public:
                                                       std::stop_token stop = {});
     explicit TextDetector(std::unique_ptr<InferenceSession> session) : m_session(std::move(session)) {}
 
-    // In a picture of three colours, blue first. A pixel counts as text above `threshold` (0 to 1). Any
-    // thread.
+    // In a picture of three colours, blue first. `threshold` (0 to 1): the higher, the surer must the model
+    // be. Any thread.
     Result<std::vector<TextBox>> find(const cv::Mat& picture, float threshold, std::stop_token stop = {});
 
 private:

@@ -85,6 +85,27 @@ TEST_CASE("A watermark goes from every frame, and a still picture is painted but
     CHECK(file_stamp(moving.output) == earlier);
 }
 
+TEST_CASE("A line is gone from its first frame to its last, and frames without one stay as they were")
+{
+    // On a grid, which what is painted has not; and something that only one search sees.
+    Film film("color=0x204060:s=640x360:r=10:d=3,drawgrid=w=8:h=8:color=black,"
+              "drawbox=200:300:240:20:white:fill:enable='between(n,4,16)+eq(n,24)'");
+    make_model("removal/make_removal_models.py", {film.folder.path()});
+    const fs::path models = film.folder / "subtitle-remove";
+    const SubtitleRemover remover =
+        load_subtitle_remover(models / "det_v3.onnx", models / "inpainting_lama_2025jan.onnx").value();
+    REQUIRE(remove_subtitles_from_film(film.job(), remover, {}));
+    for (int number = 0; number < 30; number++) {
+        CAPTURE(number);
+        const cv::Mat frame = read_film_frame(film.output, number / 10.0, {}).value();
+        cv::Scalar mean, deviation;
+        cv::meanStdDev(frame(cv::Rect(220, 304, 200, 12)), mean, deviation);
+        CHECK((mean[2] > 200) == (number == 24));
+        if (number != 24)
+            CHECK((deviation[0] > 10) == (number < 4 || number > 16));
+    }
+}
+
 TEST_CASE("A fifth of the frames may fail")
 {
     for (int failures : {1, 2}) {

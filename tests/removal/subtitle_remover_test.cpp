@@ -46,8 +46,7 @@ TEST_CASE("Burned-in subtitles are found and painted over; nothing else changes"
         const fs::path file = models.folder / "picture.png";
         const cv::Mat before = draw(file, size, drawn), clean = draw(file, size, drawn + ":alpha=0");
         cv::Mat after = before.clone(), letters, changed;
-        RemovedText removed = remove_subtitles_from_image(remover, after, 0.2f).value();
-        CHECK(removed.boxes >= 1);
+        CHECK(remove_subtitles_from_image(remover, after, 0.2f).value() >= 1);
         cv::absdiff(before, clean, letters);
         cv::absdiff(after, clean, changed);
         const cv::Mat above = changed.rowRange(0, clean.rows * 3 / 4);
@@ -56,29 +55,15 @@ TEST_CASE("Burned-in subtitles are found and painted over; nothing else changes"
         CHECK(cv::countNonZero(remains.reshape(1)) * 50 < cv::countNonZero(written.reshape(1)));
     }
 
+    // Where the end is shouted, the line does not fill its box.
+    cv::Mat shout = draw(models.folder / "shout.png", "1280x720",
+                         "text='and then he said to me':fontcolor=white:fontsize=36:x=300:y=600,"
+                         "drawtext=text='NO!':fontcolor=white:fontsize=64:x=694:y=576");
+    CHECK(remove_subtitles_from_image(remover, shout, 0.2f).value() >= 1);
+
     cv::Mat plain = draw(models.folder / "plain.png", "1280x720", "text=' '"), untouched = plain.clone();
-    CHECK(remove_subtitles_from_image(remover, plain, 0.2f).value().boxes == 0);
+    CHECK(remove_subtitles_from_image(remover, plain, 0.2f).value() == 0);
     CHECK(cv::norm(plain, untouched) == 0);
-}
-
-TEST_CASE("Frames between two searches take the inpainting of the last")
-{
-    Models models;
-    const SubtitleRemover remover = load_subtitle_remover(models.detector, models.inpainter).value();
-    cv::Mat frame(360, 640, CV_8UC3, cv::Scalar(90, 60, 30));
-    cv::putText(frame, "Good evening", {200, 320}, cv::FONT_HERSHEY_SIMPLEX, 1, cv::Scalar::all(255), 2);
-    cv::Mat next = frame.clone();
-    SubtitleFrameState state(frame.cols, frame.rows);
-    blend_inpainted_frame(state, next);
-    CHECK(cv::norm(next, frame) == 0);
-    REQUIRE(inpaint_subtitle_frame(remover, state, frame, 0.2f).value().boxes > 0);
-    blend_inpainted_frame(state, next);
-    CHECK(cv::norm(next, frame, cv::NORM_INF) <= 1);
-
-    cv::Mat dark(360, 640, CV_8UC3, cv::Scalar::all(20)), dark_too = dark.clone();
-    REQUIRE(inpaint_subtitle_frame(remover, state, dark, 0.2f).value().boxes == 0);
-    blend_inpainted_frame(state, dark_too);
-    CHECK(cv::norm(dark_too, dark) == 0);
 }
 
 TEST_CASE("Missing and damaged models are told apart")
