@@ -75,6 +75,7 @@ std::vector<Command> window_commands()
         command("browse_file", Runs::Task, {}, with_shell(browse_file)),
         command("browse_video_file", Runs::Task, {}, with_shell(browse_video_file)),
         command("browse_image_file", Runs::Task, {}, with_shell(browse_image_file)),
+        command("browse_video_or_image_file", Runs::Task, {}, with_shell(browse_video_or_image_file)),
         command("browse_audio_file", Runs::Task, {}, with_shell(browse_audio_file)),
         command("browse_multiple_videos", Runs::Task, {}, with_shell(browse_multiple_videos)),
         command("browse_directory", Runs::Task, {"startPath"},

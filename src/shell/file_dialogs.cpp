@@ -11,6 +11,9 @@ constexpr const char* LOG = "lumastra_lib::dialog";
 const FileFilter ANY_VIDEO{"Video Files", {"mp4", "mkv", "avi", "mov", "webm", "flv"}};
 const FileFilter TOOL_VIDEO{"Video Files", {"mp4", "mov", "mkv", "webm", "avi", "m4v"}};
 const FileFilter IMAGE{"Image Files", {"png", "jpg", "jpeg", "webp", "bmp"}};
+const FileFilter TOOL_VIDEO_OR_IMAGE{
+    "Video and Image Files",
+    {"mp4", "mov", "mkv", "webm", "avi", "m4v", "png", "jpg", "jpeg", "webp", "bmp"}};
 const FileFilter AUDIO{"Audio Files", {"wav", "mp3"}};
 
 std::vector<std::string> show_and_allow(WindowShell& shell, const FileDialog& dialog)
@@ -57,6 +60,12 @@ std::optional<std::string> browse_image_file(WindowShell& shell)
 {
     log_info(LOG, "[Dialog] browse_image_file command invoked");
     return first(show_and_allow(shell, {.kind = FileDialog::OpenFile, .filters = {IMAGE}}));
+}
+
+std::optional<std::string> browse_video_or_image_file(WindowShell& shell)
+{
+    log_info(LOG, "[Dialog] browse_video_or_image_file command invoked");
+    return first(show_and_allow(shell, {.kind = FileDialog::OpenFile, .filters = {TOOL_VIDEO_OR_IMAGE}}));
 }
 
 std::optional<std::string> browse_audio_file(WindowShell& shell)

@@ -12,6 +12,7 @@
 std::optional<std::string> browse_file(WindowShell& shell);
 std::optional<std::string> browse_video_file(WindowShell& shell);
 std::optional<std::string> browse_image_file(WindowShell& shell);
+std::optional<std::string> browse_video_or_image_file(WindowShell& shell);
 std::optional<std::string> browse_audio_file(WindowShell& shell);
 std::vector<std::string> browse_multiple_videos(WindowShell& shell);
 std::optional<std::string> browse_directory(WindowShell& shell, const std::optional<std::string>& start_path);

@@ -1,5 +1,11 @@
 // The dialog that makes a project of a tool: of an address for the downloads, of a file for the others.
 
+const FILE_DIALOGS = {
+    "image-watermark": "browse_image_file",
+    "video-watermark": "browse_video_file",
+    "subtitle-remove": "browse_video_or_image_file",
+};
+
 function showToolProjectCreationForm(tool, type, onCreated) {
     let newName = "";
     const isDownload = tool === "download";
@@ -40,7 +46,7 @@ function showToolProjectCreationForm(tool, type, onCreated) {
 
     onActions(dialog.modal, {
         browse: async () => {
-            const file = await host.invoke(type === 100 ? "browse_image_file" : "browse_video_file");
+            const file = await host.invoke(FILE_DIALOGS[tool]);
             if (!file) return;
             sourceField.value = file;
             checkSource();
