@@ -1,5 +1,9 @@
 #include "removal/removal_tools.h"
 
+#include <regex>
+
+#include <unistd.h>
+
 #include "base/error_text.h"
 #include "base/events.h"
 #include "base/files.h"
@@ -32,20 +36,45 @@ Result<fs::path> project_folder(const std::string& id)
     return *std::move(folder);
 }
 
-void set_status(const std::optional<std::string>& project_id, ProjectStatus status)
+std::unexpected<ErrorText> busy_error()
 {
-    if (!project_id)
-        return;
-    if (auto updated = update_project_status(*project_id, status); !updated)
-        log_warn(LOG, "[RemovalTool] The status of {} was not stored: {}", *project_id, updated.error());
+    return coded_failure("ERR_PIPELINE_BUSY", "This project is already being processed");
 }
 
-Result<> store_output(const std::optional<std::string>& project_id, const fs::path& output)
+Result<> store_state(const std::optional<std::string>& project_id, ProjectStatus status, Json fields = {})
 {
     if (!project_id)
         return {};
-    TRY(update_project_fields(*project_id, {{"output_path", output.string()}}));
-    return update_project_status(*project_id, ProjectStatus::Completed);
+    fields.emplace("error_message", nullptr);
+    TRY(update_project_fields(*project_id, fields));
+    return update_project_status(*project_id, status);
+}
+
+void note_state(const std::optional<std::string>& project_id, ProjectStatus status, Json fields = {})
+{
+    if (auto stored = store_state(project_id, status, std::move(fields)); !stored)
+        log_warn(LOG, "[RemovalTool] The status of {} was not stored: {}", *project_id, stored.error());
+}
+
+// Without a new result: an earlier one still stands.
+ProjectStatus status_without_result(const std::optional<std::string>& project_id)
+{
+    const std::optional<Json> record = project_id ? load_project_record(*project_id) : std::nullopt;
+    const std::string earlier = record ? member_or(*record, "output_path", "") : "";
+    return !earlier.empty() && path_exists(earlier) ? ProjectStatus::Completed : ProjectStatus::Failed;
+}
+
+// What a tool that was killed had written so far, under names of staging_path_beside().
+void remove_half_films(const fs::path& folder)
+{
+    static const std::regex STAGED(R"(.*\.temp_(\d+)_\d+\.\w+)");
+    for (const fs::path& file : folder_entries(folder)) {
+        const std::string name = file.filename().string();
+        std::smatch parts;
+        std::error_code ignored;
+        if (std::regex_match(name, parts, STAGED) && parts[1] != std::to_string(::getpid()))
+            fs::remove(file, ignored);
+    }
 }
 
 using Work = std::function<Result<>(const fs::path& output, std::stop_token stop)>;
@@ -68,18 +97,20 @@ Result<std::string> run_tool(const Tool& tool, const ToolRequest& request, std::
 
     Job job(JOB, project_id.value_or(source.string()), outer_stop);
     if (!job.is_only_one())
-        return coded_failure("ERR_PIPELINE_BUSY", "This project is already being processed");
-    set_status(project_id, ProjectStatus::Processing);
+        return busy_error();
+    note_state(project_id, ProjectStatus::Processing);
     log_info(LOG, "[RemovalTool] {}: {}", tool.name, source);
     Result<> done = failure("{} ended unexpectedly", tool.name);
     run_guarded("removal", [&] { done = work(output, job.stop()); });
     if (done)
-        done = store_output(project_id, output);
+        done = store_state(project_id, ProjectStatus::Completed, {{"output_path", output.string()}});
     if (done)
         return output.string();
-    set_status(project_id, ProjectStatus::Failed);
-    if (job.stop().stop_requested())
+    if (job.stop().stop_requested()) {
+        note_state(project_id, status_without_result(project_id));
         return failure(ErrorKind::Cancelled, "{} cancelled", tool.name);
+    }
+    note_state(project_id, ProjectStatus::Failed, {{"error_message", text_for_user(done.error())}});
     log_error(LOG, "[RemovalTool] {} of {} failed: {}", tool.name, source, done.error());
     return std::unexpected(done.error());
 }
@@ -187,6 +218,8 @@ bool cancel_tool_operation(const std::string& key)
 Result<std::string> watermark_save_mask(const std::string& project_id, std::span<const std::uint8_t> mask)
 {
     const fs::path file = TRY(project_folder(project_id)) / "mask.png";
+    if (is_job_at_work(JOB, project_id)) // which would be shown with another's mask
+        return busy_error();
     TRY(read_mask(mask));
     TRY(write_file_atomic(file, {reinterpret_cast<const char*>(mask.data()), mask.size()}));
     return file.string();
@@ -206,8 +239,10 @@ void recover_interrupted_tools()
          {ProjectType::ImageWatermark, ProjectType::VideoWatermark, ProjectType::SubtitleRemove})
         for (const auto& project : list_project_records(type)) {
             const std::string id = member_or(*project, "id", "");
-            if (ProjectStatus{member_or(*project, "status", 0)} == ProjectStatus::Processing &&
-                !is_job_at_work(JOB, id))
-                set_status(id, ProjectStatus::Failed);
+            if (ProjectStatus{member_or(*project, "status", 0)} != ProjectStatus::Processing ||
+                is_job_at_work(JOB, id))
+                continue;
+            remove_half_films(fs::path(member_or(*project, "project_dir", "")) / "output");
+            note_state(id, status_without_result(id));
         }
 }

@@ -1,7 +1,8 @@
 // The tools: one picture or film of a project (or of no project) without its subtitles or watermark.
 //
 // The project's record says how it stands: "processing" while a tool works, then "completed" with the
-// output's path, or "failed". Without a project the output lies beside the source.
+// output's path, or "failed" with the reason. One that has an earlier output is "completed" again after a
+// cancel. Without a project the output lies beside the source.
 #pragma once
 
 #include <cstdint>
@@ -37,5 +38,5 @@ Result<std::string> watermark_save_mask(const std::string& project_id, std::span
 // A picture of a project's film in full size; gives its path.
 Result<std::string> watermark_first_frame(const std::string& project_id, std::stop_token stop);
 
-// Once, at the start of the program: what a tool was doing when it ended has failed.
+// Once, at the start of the program: what a tool was doing when the program was killed has ended.
 void recover_interrupted_tools();

@@ -52,3 +52,22 @@ test("A removal goes on when its page is left, and is found again", async () => 
     assert.deepEqual(JSON.parse(page.run("JSON.stringify(drawn)")), [[true, 25], [false, 25]]);
     assert.deepEqual(page.calls.at(-1), ["subtitle_remove_video", { videoPath: "/films/a.mp4", threshold: 0.25, projectId: "p1" }]);
 });
+
+test("A removal that began before the page was loaded anew is followed and can be cancelled; its reason stays", async () => {
+    const project = { id: "p1", project_type: 102, source_path: "/films/a.mp4", status: 31 };
+    const page = await openPages({
+        answers: { get_project: () => project, cancel_tool_operation: () => true, get_all_config: () => ({ enable_subtitle_remove: true }) },
+        path: "/tool-subtitle/p1",
+    });
+    await page.settle();
+    page.emit("subtitle-remove-progress", { frame: 5, total: 20, project_id: "p1" });
+    assert.equal(page.text("[data-part=progressText]"), "25%");
+    page.click("[data-action=cancel]");
+    await page.settle();
+    assert.deepEqual(page.calls.at(-1), ["cancel_tool_operation", { key: "p1" }]);
+    Object.assign(project, { status: 20, error_message: "[ERR_DISK_FULL] The disk is full" });
+    await page.run('removalRuns.get("p1").ended');
+    await page.settle();
+    assert.match(page.text("#content [role=alert]") ?? page.text("[role=alert]"), /^Processing failed: /);
+    assert.equal(page.document.querySelector("[data-action=start]").hidden, false);
+});

@@ -1,6 +1,7 @@
 #include "removal/removal_tools.h"
 
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 
 #include <opencv2/imgcodecs.hpp>
@@ -80,7 +81,13 @@ TEST_CASE("A subtitle tool writes its film and says how far it is")
     Result<std::string> cancelled = subtitle_remove_video(project.request(), {.interval = 0});
     CHECK(cancelled.error() == "Subtitle removal cancelled");
     CHECK(file_stamp(output) == earlier);
+    CHECK(project.record()["status"] == 17); // by the earlier output
+
+    const fs::path broken = project.folder / "broken.mp4";
+    std::ofstream(broken) << "no film";
+    const std::string reason = subtitle_remove_video({broken, project.id, {}}, {}).error();
     CHECK(project.record()["status"] == 20);
+    CHECK(project.record()["error_message"] == reason);
 
     CHECK(subtitle_remove_video({project.folder / "gone.mp4", project.id, {}}, {}).error() ==
           "[ERR_FILE_NOT_FOUND] Video file not found");
@@ -103,6 +110,8 @@ TEST_CASE("A marked watermark goes from pictures and films")
           "[ERR_INVALID_PARAM] Mask is empty");
     CHECK(watermark_remove_inpaint(picture.request(), {}).error() == "[ERR_INVALID_PARAM] Mask is empty");
     CHECK(read_file(watermark_save_mask(picture.id, mask).value()).value().size() == mask.size());
+    Job running("tool", picture.id); // whose mask stays
+    CHECK(watermark_save_mask(picture.id, mask).error().contains("ERR_PIPELINE_BUSY"));
 
     ToolProject film(101, "film.mp4", "color=0x205080:s=640x360:r=10:d=1,drawbox=400:40:120:30:yellow:fill");
     const cv::Mat frame =
@@ -114,6 +123,19 @@ TEST_CASE("A marked watermark goes from pictures and films")
     CHECK(release_cached_removal_models() == 0);
 }
 
+TEST_CASE("A photo keeps the meaning of its colours")
+{
+    std::string profile(132, '\0'); // no more than what a reader must have
+    profile.replace(0, 4, {0, 0, 0, static_cast<char>(profile.size())}).replace(16, 4, "RGB ");
+    ToolProject photo(100, "plain.png", "color=0x205080:s=64x64:d=0.04");
+    const Picture plain = read_picture(photo.source).value();
+    CHECK(plain.color_profile.empty());
+    write_png(photo.source, {plain.colors, {}, profile}).value();
+    const std::string output =
+        watermark_remove_inpaint(photo.request(), mask_png({64, 64}, {10, 10, 20, 20})).value();
+    CHECK(read_picture(output).value().color_profile == profile);
+}
+
 TEST_CASE("After a crash no tool counts as working")
 {
     ToolProject project(102, "a.png", "color=red:s=64x64:d=0.04");
@@ -123,8 +145,20 @@ TEST_CASE("After a crash no tool counts as working")
         recover_interrupted_tools();
         CHECK(project.record()["status"] == 31);
     }
+    const fs::path output = fs::path(project.record()["project_dir"]) / "output";
+    fs::create_directories(output);
+    const fs::path half = output / "a_no_sub.mp4.temp_1_2.mp4", whole = output / "a.temp_no_sub.mp4";
+    std::ofstream(half) << "half a film";
+    std::ofstream(whole) << "a film";
     recover_interrupted_tools();
     CHECK(project.record()["status"] == 20);
+    CHECK(!fs::exists(half));
+    CHECK(fs::exists(whole));
+
+    update_project_fields(project.id, {{"output_path", whole.string()}}).value();
+    update_project_status(project.id, ProjectStatus::Processing).value();
+    recover_interrupted_tools();
+    CHECK(project.record()["status"] == 17);
 }
 
 TEST_CASE("Text that stays in a film is a watermark, subtitles are not")

@@ -3,6 +3,7 @@
 
 const CANCELLED_STATUS = 19;
 const FAILED_STATUS = 20;
+const PROCESSING_STATUS = 31; // a tool works on its project
 
 function isFinishedStatus(status) {
     return status === 17 || status === 18;

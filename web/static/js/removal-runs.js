@@ -1,23 +1,39 @@
 // Removals of watermarks and subtitles that are under way. They go on when their page is left; whoever opens the project
 // again finds them here.
 
+const REMOVAL_EVENTS = ["subtitle-remove-progress", "watermark-video-progress"]; // how far one is
 const removalRuns = new Map(); // project id -> {frame, total, listeners, ended}
 
-// Calls the command and answers its output path. `event` tells how far it is.
-async function runRemoval(projectId, event, command, args) {
+// Calls the command and answers its output path.
+function runRemoval(projectId, command, args) {
+    return followRemoval(projectId, () => host.invoke(command, { ...args, projectId }));
+}
+
+// One that was begun before the window's page was loaded anew. Its record tells the end.
+function takeUpRemoval({ id, status }) {
+    if (status !== PROCESSING_STATUS || isRemovalRunning(id)) return;
+    followRemoval(id, async () => {
+        while ((await loadProject(id)).status === PROCESSING_STATUS) await new Promise((resolve) => setTimeout(resolve, 1000));
+    }).catch((error) => console.warn("[Removal]", error));
+}
+
+async function followRemoval(projectId, untilItEnds) {
     const run = { frame: 0, total: 0, listeners: new Set() };
     run.ended = new Promise((resolve) => (run.end = resolve));
     removalRuns.set(projectId, run);
     const tell = () => run.listeners.forEach((listener) => listener(run));
-    const endListening = await host.listen(event, ({ payload }) => {
-        if (payload.project_id !== projectId) return;
-        Object.assign(run, { frame: payload.frame, total: payload.total });
-        tell();
-    });
+    const listening = new AbortController();
+    for (const event of REMOVAL_EVENTS) {
+        await host.listen(event, ({ payload }) => {
+            if (payload.project_id !== projectId) return;
+            Object.assign(run, { frame: payload.frame, total: payload.total });
+            tell();
+        }, listening.signal);
+    }
     try {
-        return await host.invoke(command, { ...args, projectId });
+        return await untilItEnds();
     } finally {
-        endListening();
+        listening.abort();
         removalRuns.delete(projectId);
         run.end();
         tell();
@@ -39,6 +55,7 @@ function isRemovalRunning(projectId) {
 
 // Ends once nothing works on the project any more.
 async function cancelRemoval(projectId) {
+    takeUpRemoval(await loadProject(projectId));
     const run = removalRuns.get(projectId);
     if (!run) return;
     const cancel = () => host.invoke("cancel_tool_operation", { key: projectId });
@@ -51,6 +68,12 @@ async function cancelRemoval(projectId) {
 function showRemovalFailure(error, options) {
     if (errorText(error).includes("cancel")) toast(t("Processing cancelled"), "info");
     else showError(displayError(error, t("Processing failed")), "processing", { ...options, error });
+}
+
+// Why the last try failed, as long as there was no other.
+function removalFailure({ status, error_message: reason }) {
+    return status === FAILED_STATUS && reason && html`
+        <p class="text-error" role="alert">${displayError(reason, t("Processing failed"))}</p>`;
 }
 
 function removalPercent({ frame, total }) {

@@ -62,6 +62,12 @@ class WatermarkMask {
         if (!erases) this.hasStrokes = true;
     }
 
+    // A mask as png() made it.
+    takeIn(picture) {
+        this.context.drawImage(picture, 0, 0, this.canvas.width, this.canvas.height);
+        this.lookForStrokes();
+    }
+
     // After erasing, something may be left or not.
     lookForStrokes() {
         const { width, height } = this.canvas;

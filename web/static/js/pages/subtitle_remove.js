@@ -1,13 +1,11 @@
 // Subtitles burned into a film or picture, removed: in the editor area of the tools page, and as a page of its own that
 // can also cancel and do it again.
 
-const SUBTITLE_REMOVAL_EVENT = "subtitle-remove-progress";
-
 function removeSubtitles(project, threshold) {
     const source = project.source_path ?? project.source_file;
     return isPicturePath(source)
-        ? runRemoval(project.id, SUBTITLE_REMOVAL_EVENT, "subtitle_remove_image", { imagePath: source, threshold })
-        : runRemoval(project.id, SUBTITLE_REMOVAL_EVENT, "subtitle_remove_video", { videoPath: source, threshold });
+        ? runRemoval(project.id, "subtitle_remove_image", { imagePath: source, threshold })
+        : runRemoval(project.id, "subtitle_remove_video", { videoPath: source, threshold });
 }
 
 function thresholdField({ label, least, value, hint }) {
@@ -43,23 +41,25 @@ function drawSubtitleRemover(area, project, signal) {
 
     function draw() {
         const isRunning = isRemovalRunning(project.id);
-        const hasResult = shown.status === 17 && shown.output_path;
+        const result = shown.output_path;
         fill(area, html`
             <div class="removal-editor removal-editor--scrolls">
-                ${comparedFiles({
-                    source: shown.source_path ?? shown.source_file,
-                    result: hasResult && shown.output_path,
-                })}
+                ${comparedFiles({ source: shown.source_path ?? shown.source_file, result })}
                 <section class="card">
                     <h3 class="card__title">${t("Detection Settings")}</h3>
                     ${thresholdField({
                         label: t("Threshold"), least: 0.05, value: threshold,
                         hint: t("Lower = more sensitive, detects more text. Higher = stricter detection."),
                     })}
-                    <button type="button" class="btn btn-primary" data-action="${hasResult ? "open" : "start"}"
-                        ${isRunning ? "disabled" : ""}>
-                        ${isRunning ? t("Processing...") : hasResult ? t("Open Result") : t("Start Processing")}
-                    </button>
+                    <div class="form-row">
+                        <button type="button" class="btn btn-primary" data-action="${result ? "open" : "start"}"
+                            ${isRunning ? "disabled" : ""}>
+                            ${isRunning ? t("Processing...") : result ? t("Open Result") : t("Start Processing")}
+                        </button>
+                        ${isRunning && html`
+                            <button type="button" class="btn btn-danger" data-action="cancel">${t("Cancel")}</button>`}
+                    </div>
+                    ${!isRunning && removalFailure(shown)}
                     ${removalProgressBar()}
                 </section>
             </div>`);
@@ -98,10 +98,15 @@ function drawSubtitleRemover(area, project, signal) {
         }
     }
 
+    takeUpRemoval(project);
     draw();
     watch();
     wireThreshold(area, (value) => (threshold = value), signal);
-    onActions(area, { start, open: () => router.navigate(`/tool-subtitle/${project.id}`) }, signal);
+    onActions(
+        area,
+        { start, cancel: () => cancelRemoval(project.id), open: () => router.navigate(`/tool-subtitle/${project.id}`) },
+        signal,
+    );
 }
 
 // --- As a page of its own ---
@@ -146,6 +151,7 @@ async function renderToolSubtitleEditor([projectId] = []) {
                 ${project.output_path && html`
                     <button type="button" class="btn btn-secondary" data-action="folder">${t("Open Output")}</button>`}
             </div>
+            ${!isRunning && removalFailure(project)}
             ${removalProgressBar()}`);
     }
 
@@ -190,6 +196,7 @@ async function renderToolSubtitleEditor([projectId] = []) {
         return host.invoke("open_directory", { path: folderOf(project.output_path) });
     }
 
+    takeUpRemoval(project);
     draw();
     watch();
     wireThreshold(root, (value) => (threshold = value), signal);

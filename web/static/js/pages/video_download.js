@@ -1,6 +1,5 @@
 // The editor of a download: what lies behind the address, the choice of a quality, the progress, the film.
 
-const PROCESSING_STATUS = 31;
 const PARSED_STATUS = 32;
 
 function drawDownloadEditor(area, project, signal, { isNew = false } = {}) {

@@ -11,6 +11,7 @@ const LEAST_RECTANGLE = 5; // pixels of the picture
 const MATCH_THRESHOLD = 0.7;
 
 function drawWatermarkEditor(area, project, signal) {
+    takeUpRemoval(project);
     if (project.output_path && !isRemovalRunning(project.id)) return drawRemovedWatermark(area, project, signal);
     return new WatermarkEditor(area, project, signal).open();
 }
@@ -37,6 +38,7 @@ class WatermarkEditor {
                 zoom: ({ dataset }) => this.zoomTo(this.zoom * ZOOM_STEPS[dataset.zoom]),
                 fit: () => this.zoomTo(1),
                 remove: () => this.remove(),
+                cancel: () => cancelRemoval(this.project.id),
                 select: (box) => this.change(() => this.select(Number(box.dataset.region), box.checked)),
                 only: ({ dataset }) => this.change(() => this.selectOnly(Number(dataset.region))),
             },
@@ -78,6 +80,7 @@ class WatermarkEditor {
                     </span>
                     <button type="button" class="btn btn-primary" data-action="remove" disabled>${t("Remove Watermark")}</button>
                 </div>
+                <div data-part="failure">${removalFailure(this.project)}</div>
                 <div class="removal-editor__view" data-part="view" tabindex="0" aria-label="${t("Original")}">
                     <div class="removal-editor__stage" data-part="stage">
                         <img data-part="picture" crossorigin="anonymous" alt="" draggable="false">
@@ -90,6 +93,7 @@ class WatermarkEditor {
                 <section class="removal-editor__running" data-part="running" hidden>
                     <p>${this.isFilm ? t("Processing video...") : t("Processing image...")}</p>
                     ${removalProgressBar()}
+                    <button type="button" class="btn btn-danger" data-action="cancel">${t("Cancel")}</button>
                 </section>
             </div>`);
         this.part("brushSize").addEventListener("input", ({ target }) => (this.brushSize = Number(target.value)));
@@ -119,9 +123,20 @@ class WatermarkEditor {
         const { naturalWidth: width, naturalHeight: height } = this.part("picture");
         const canvas = this.part("strokes");
         Object.assign(canvas, { width, height });
-        this.mask = new WatermarkMask(canvas);
+        const mask = new WatermarkMask(canvas);
+        if (this.project.status === FAILED_STATUS) await this.loadMask(mask);
+        if (this.signal.aborted) return;
+        this.mask = mask;
         this.layOut();
         this.drawMask();
+    }
+
+    // Of the last try, when it left one.
+    async loadMask(mask) {
+        const picture = new Image();
+        picture.crossOrigin = "anonymous";
+        picture.src = savedMaskUrl(this.project);
+        await picture.decode().then(() => mask.takeIn(picture), (error) => console.warn("[Watermark]", error));
     }
 
     // The picture's size on the screen.
@@ -374,8 +389,8 @@ class WatermarkEditor {
             const maskData = await this.mask.png();
             await host.invoke("watermark_save_mask", { projectId: id, maskData }).catch((error) => console.warn("[Watermark]", error));
             const removal = this.isFilm
-                ? runRemoval(id, "watermark-video-progress", "watermark_remove_video_inpaint", { videoPath: this.source, maskData })
-                : runRemoval(id, "watermark-video-progress", "watermark_remove_inpaint", { imagePath: this.source, maskData });
+                ? runRemoval(id, "watermark_remove_video_inpaint", { videoPath: this.source, maskData })
+                : runRemoval(id, "watermark_remove_inpaint", { imagePath: this.source, maskData });
             if (!this.signal.aborted) this.showRemoval();
             await removal;
         } catch (error) {
@@ -408,7 +423,7 @@ class WatermarkEditor {
 
     showWork(isRunning) {
         this.part("running").hidden = !isRunning;
-        for (const name of ["tools", "view"]) this.part(name).hidden = isRunning;
+        for (const name of ["tools", "failure", "view"]) this.part(name).hidden = isRunning;
         this.part("regions").hidden = isRunning || !this.mask?.regions.length;
     }
 
@@ -421,6 +436,8 @@ class WatermarkEditor {
             drawRemovedWatermark(this.area, project, this.signal);
             return;
         }
+        if (project) this.project = project;
+        fill(this.part("failure"), removalFailure(this.project));
         this.showWork(false);
         this.isBusy = false;
         if (this.mask) {
@@ -453,6 +470,10 @@ function regionName({ kind, confidence }, index) {
     return `#${index + 1} ${kind} ${Math.round(confidence * 100)}%`;
 }
 
+function savedMaskUrl(project) {
+    return `${host.fileUrl(`${project.project_dir.replace(/\/$/, "")}/mask.png`)}?t=${Date.now()}`;
+}
+
 // --- The result ---
 
 function drawRemovedWatermark(area, project, signal) {
@@ -476,7 +497,7 @@ function drawRemovedWatermark(area, project, signal) {
         source.append(mask);
         area.querySelector("[data-action=mask]").hidden = false;
     });
-    mask.src = `${host.fileUrl(`${project.project_dir.replace(/\/$/, "")}/mask.png`)}?t=${Date.now()}`;
+    mask.src = savedMaskUrl(project);
     onActions(
         area,
         {
