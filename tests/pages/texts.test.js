@@ -19,8 +19,13 @@ test("Every language has every text, with the same places for values", async () 
     for (const [language, texts] of Object.entries(languages)) {
         assert.deepEqual(Object.keys(texts).sort(), english.sort(), language);
         for (const [key, text] of Object.entries(texts)) {
-            assert.ok(text, `${language}: "${key}" is empty`);
-            assert.equal(slots(text), slots(languages.en[key]), `${language}: ${key}`);
+            const forms = typeof text === "string" ? { other: text } : text;
+            const known = new Intl.PluralRules(language).resolvedOptions().pluralCategories;
+            assert.ok(forms.other, `${language}: "${key}" is empty`);
+            for (const [category, form] of Object.entries(forms)) {
+                assert.ok(known.includes(category), `${language} has no "${category}": ${key}`);
+                assert.equal(slots(form), slots(languages.en[key].other ?? languages.en[key]), `${language}: ${key}`);
+            }
         }
     }
 });
@@ -52,6 +57,7 @@ test("The language is the user's, and switches while the program runs", async ()
         updates: { default_system_language: "fr-CA" },
     });
     assert.equal(page.run("tf")("File {0} of {1}", [3, 7]), "File 3 of 7");
+    assert.deepEqual([1, 2].map((count) => page.run("tf")("{0} voices", [count])), ["1 voice", "2 voices"]);
     assert.equal(page.run("t")("no such text"), "no such text");
     assert.ok(page.unknownTexts.delete("no such text")); // else every test fails at its end
 });

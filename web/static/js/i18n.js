@@ -2,6 +2,7 @@
 //
 //     t("Delete")                              one text
 //     tf("File {0} of {1}", [3, 7])            a sentence with values: each language orders its words itself
+//     tf("{0} voices", [1])                    also with a form for each kind of number, chosen by the first value
 //     <span data-i18n="Settings">Settings</span>   also data-i18n-placeholder and data-i18n-title
 
 // All languages that the interface knows, each named in itself, in the order of the pickers.
@@ -32,6 +33,7 @@ const RIGHT_TO_LEFT = ["ar", "fa"]; // the pages' layout stays, and each text re
 const I18N = {
     _lang: "en",
     _dict: null,
+    _plurals: new Intl.PluralRules("en"), // of the dictionary's language
     _loaded: false,
 
     async init(lang) {
@@ -92,16 +94,22 @@ const I18N = {
             console.warn("[I18N] The dictionary could not be read:", error.message);
         }
         if (lang !== this._lang) return; // switched again meanwhile
-        if (RIGHT_TO_LEFT.includes(file)) {
-            for (const key in texts) texts[key] = `\u202B${texts[key]}\u202C`;
-        }
+        if (RIGHT_TO_LEFT.includes(file)) embedRightToLeft(texts);
         this._dict = texts;
+        this._plurals = new Intl.PluralRules(file);
         this._loaded = true;
         document.documentElement.lang = lang;
         this.translateDOM();
     },
 };
 window.I18N = I18N;
+
+function embedRightToLeft(texts) {
+    for (const [key, text] of Object.entries(texts)) {
+        if (typeof text === "string") texts[key] = `\u202B${text}\u202C`;
+        else embedRightToLeft(text); // the forms of one
+    }
+}
 
 function t(key) {
     return I18N._dict?.[key] ?? key;
@@ -113,5 +121,7 @@ function hasText(key) {
 }
 
 function tf(key, params) {
-    return t(key).replace(/\{(\d+)\}/g, (slot, index) => params[index] ?? slot);
+    const text = t(key);
+    const form = text[I18N._plurals.select(params[0])] ?? text.other ?? text;
+    return form.replace(/\{(\d+)\}/g, (slot, index) => params[index] ?? slot);
 }

@@ -151,9 +151,10 @@ function feedbackAge(created) {
     const time = new Date(created);
     const minutes = Math.floor((Date.now() - time) / 60000);
     if (Number.isNaN(minutes)) return "";
-    if (minutes < 60) return tf("{0} minutes ago", [minutes]);
-    if (minutes < 24 * 60) return tf("{0} hours ago", [Math.floor(minutes / 60)]);
-    if (minutes < 7 * 24 * 60) return tf("{0} days ago", [Math.floor(minutes / 60 / 24)]);
+    const ago = new Intl.RelativeTimeFormat(I18N.getLang());
+    if (minutes < 60) return ago.format(-minutes, "minute");
+    if (minutes < 24 * 60) return ago.format(-Math.floor(minutes / 60), "hour");
+    if (minutes < 7 * 24 * 60) return ago.format(-Math.floor(minutes / 60 / 24), "day");
     return time.toLocaleDateString(I18N.getLang());
 }
 
