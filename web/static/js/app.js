@@ -26,7 +26,6 @@ function setPageName(name) {
 // Opens the new-project form, which lives on the project lists, with the path of a video or empty. One that is open
 // already takes the video.
 function requestNewProject(videoPath = null) {
-    if (typeof showNewProjectForm !== "function") return;
     if (document.getElementById("newProjectForm")) {
         showSourcePath(videoPath);
         return;

@@ -3,10 +3,10 @@
 const SHORTCUTS = {
     q: quitProgram,
     w: quitProgram, // there is one window
-    n: () => (window.showNewProjectForm ? requestNewProject() : router.navigate("/")),
+    n: () => requestNewProject(),
     o: () => router.navigate("/"),
     ",": () => router.navigate("/settings"),
-    "shift+r": () => window.openFeedbackDialog?.(),
+    "shift+r": () => openFeedbackDialog(),
     r: () => router.navigate(location.hash.slice(1) || "/"),
     "/": () => openHelpCenter(),
 };

@@ -29,7 +29,7 @@ async function askBeforeQuitting(work) {
 const announcedModels = new Set();
 
 function announceModelDownload({ model, modelTotal, state: progress }) {
-    if (!model || window._modelDlDetailViewActive?.()) return; // the pipeline page shows more
+    if (!model || _modelDlDetailViewActive()) return; // the pipeline page shows more
     if (progress === "done") {
         announcedModels.delete(model);
     } else if (progress === "failed") {

@@ -1,9 +1,7 @@
 // Every page: its address, the function that draws it and its entry in the sidebar.
-// A page whose script is not part of the program yet has no entry, and its address shows the start page.
 
 const ROUTES = [
     // page: the title in the header; nav: the sidebar link that is lit; flag: the setting that switches the page on;
-    // needs: a function that the page cannot do without
     // layout: "window" for a page that takes the whole window, "account" for one in place of the frame
     { path: "/login", render: "renderLogin", layout: "account" },
     { path: "/register", render: "renderRegister", layout: "account" },
@@ -31,19 +29,19 @@ const ROUTES = [
     { path: "/custom-voice", render: "renderCustomVoice", page: "Voice Roles", nav: "custom-voice" },
     { path: "/custom-voice/new", render: "renderCustomVoiceNew", page: "New Voice Role", nav: "custom-voice" },
     {
-        path: "/video-download", render: "renderVideoTools", args: ["download"], needs: "drawDownloadEditor",
+        path: "/video-download", render: "renderVideoTools", args: ["download"],
         page: "Video Download", nav: "video-download", flag: "enable_video_download",
     },
     {
-        path: "/image-watermark", render: "renderVideoTools", args: ["image-watermark"], needs: "drawWatermarkEditor",
+        path: "/image-watermark", render: "renderVideoTools", args: ["image-watermark"],
         page: "Image Watermark Removal", nav: "image-watermark",
     },
     {
-        path: "/video-watermark", render: "renderVideoTools", args: ["video-watermark"], needs: "drawWatermarkEditor",
+        path: "/video-watermark", render: "renderVideoTools", args: ["video-watermark"],
         page: "Video Watermark Removal", nav: "video-watermark",
     },
     {
-        path: "/subtitle-remove", render: "renderVideoTools", args: ["subtitle-remove"], needs: "drawSubtitleRemover",
+        path: "/subtitle-remove", render: "renderVideoTools", args: ["subtitle-remove"],
         page: "Subtitle Removal", nav: "subtitle-remove", flag: "enable_subtitle_remove",
     },
     { path: "/tool-subtitle/:id", render: "renderToolSubtitleEditor", page: "Subtitle Removal", layout: "window" },
@@ -65,59 +63,45 @@ const ROUTES = [
 // What modules leave behind ends through these functions of theirs before any page opens. A new page needs none:
 // what it starts ends with its signal.
 const TEARDOWNS = [
-    "stopAllPreviews",
-    "stopVoicePreview",
-    "closeCharVoiceModal",
-    "_detachProgressChannel",
-    "clearProjectsRefreshInterval",
-    "_batchStopPolling",
-    "_unregisterEditorShortcuts",
-    "_cleanupEditorVideos",
-    "_toolSrCleanup",
-    "_cleanupPreviewVideos",
-    "_srCleanup",
+    stopAllPreviews,
+    stopVoicePreview,
+    closeCharVoiceModal,
+    _detachProgressChannel,
+    clearProjectsRefreshInterval,
+    _batchStopPolling,
+    _cleanupEditorVideos,
+    _cleanupPreviewVideos,
 ];
 
 function tearDownPages() {
-    for (const name of TEARDOWNS) {
+    for (const end of TEARDOWNS) {
         try {
-            window[name]?.();
+            end();
         } catch (error) {
-            console.error(`[Router] ${name} failed:`, error);
+            console.error(`[Router] ${end.name} failed:`, error);
         }
     }
 }
 
-function isPageThere(route) {
-    return Boolean(route.redirect || (window[route.render] && (!route.needs || window[route.needs])));
-}
-
 function isPageOpen(route) {
-    return isPageThere(route) && (!route.flag || window._settingsData?.[route.flag] === true);
+    return !route.flag || window._settingsData?.[route.flag] === true;
 }
 
 function openRoute(route, params) {
-    if (!isPageOpen(route)) return leaveClosedPage(route, params);
+    if (!isPageOpen(route)) return router.navigate("/");
     if (route.redirect) return router.navigate(route.redirect + params[0]);
     tearDownPages();
     beginPage(route);
     updateActiveNav();
     if (route.hasUserArea) refreshUserArea();
     // Here the voice engine is no longer needed.
-    if (["/", "/subtitle", "/remix"].includes(route.path)) window.releaseTtsModel?.();
+    if (["/", "/subtitle", "/remix"].includes(route.path)) releaseTtsModel();
     return window[route.render](...(route.args ?? [params]));
-}
-
-function leaveClosedPage(route, [projectId] = []) {
-    if (/^\/(editor|preview)\//.test(route.path)) return router.navigate(`/pipeline/${projectId}`);
-    const start = ROUTES.find((each) => each.nav && !each.path.includes(":") && isPageOpen(each));
-    if (start && start !== route) return router.navigate(start.path);
-    return undefined;
 }
 
 for (const route of ROUTES) router.on(route.path, (params) => openRoute(route, params));
 
-// The links in the sidebar: those whose page is there and switched on, with the shown page's lit.
+// The links in the sidebar: those whose page is switched on, with the shown page's lit.
 function updateActiveNav() {
     const path = router.path();
     const current = router.match(path)?.path;

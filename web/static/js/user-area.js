@@ -21,7 +21,7 @@ function attachUserArea() {
 
 // The page then shows what belongs to the account; a form that is being filled in stays.
 async function signInHere() {
-    if ((await window.requireLogin?.()) && !document.querySelector("#app form")) router.dispatch();
+    if ((await requireLogin()) && !document.querySelector("#app form")) router.dispatch();
 }
 
 function toggleUserMenu() {
@@ -35,8 +35,7 @@ function refreshUserArea() {
     const plan = document.getElementById("sidebarUserPlan");
     document.getElementById("userAvatar").hidden = !isSignedIn;
     document.getElementById("userMenuLogoutBtn").hidden = !isSignedIn;
-    // Without the sign-in page there is nothing to open.
-    plan.hidden = isSignedIn || !window.requireLogin;
+    plan.hidden = isSignedIn;
     plan.textContent = `${t("Login")} / ${t("Register")}`;
     const name = isSignedIn ? displayName() || t("Logged in") : t("Not logged in");
     document.getElementById("sidebarUserEmail").textContent = name;

@@ -10,7 +10,7 @@ let unfinishedProject = null;
 let projectInMaking = null;
 
 async function showNewProjectForm() {
-    window._batchStopPolling?.();
+    _batchStopPolling();
     const type = shownProjectType || 2;
     const { root, signal } = showPage(
         html`

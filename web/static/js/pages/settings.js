@@ -257,11 +257,8 @@ async function openStorageFolder(key) {
     }
 }
 
-// A switch shows as soon as there is a page for it.
 function experimentalSettings() {
-    const rows = EXPERIMENTAL_FEATURES.filter(([key]) => ROUTES.some((route) => route.flag === key && isPageThere(route)));
-    if (rows.length === 0) return "";
-    const switches = rows.map(([key, label, help]) =>
+    const switches = EXPERIMENTAL_FEATURES.map(([key, label, help]) =>
         settingsSwitch("experimental", key, label, help, window._settingsData[key] === true),
     );
     const help = "These features are still in development and may be unstable.";
@@ -286,10 +283,12 @@ async function saveExperimentalFeatures(box) {
 // --- Account ---
 
 function signedOutSettings() {
-    const button = window.requireLogin
-        ? html`<button type="button" class="btn btn-primary" data-action="signIn">${t("Login")}</button>`
-        : "";
-    return html`<section class="card empty-state">${ICONS.emptyState}<p>${t("Not logged in")}</p>${button}</section>`;
+    return html`
+        <section class="card empty-state">
+            ${ICONS.emptyState}
+            <p>${t("Not logged in")}</p>
+            <button type="button" class="btn btn-primary" data-action="signIn">${t("Login")}</button>
+        </section>`;
 }
 
 function accountSettings() {
