@@ -152,9 +152,14 @@ std::optional<fs::path> project_dir_by_id(const std::string& id)
 Result<> check_projects_folder()
 {
     const fs::path folder = user_project_storage_path();
-    if (path_exists(folder) || is_inside(app_data_dir(), folder)) // where it is made when it is needed
+    std::error_code ignored;
+    if (is_inside(app_data_dir(), folder)) // where it is made when it is needed, unless it leads elsewhere
+        fs::create_directories(folder, ignored);
+    if (path_exists(folder))
         return {};
-    return coded_failure("ERR_PROJECTS_FOLDER_MISSING", "{}", folder.string());
+    const fs::path elsewhere = fs::read_symlink(folder, ignored);
+    return coded_failure("ERR_PROJECTS_FOLDER_MISSING", "{}",
+                         (elsewhere.empty() ? folder : elsewhere).string());
 }
 
 std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type)

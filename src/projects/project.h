@@ -33,7 +33,7 @@ void open_project_store(std::optional<int> (*progress)(const Json& record) = nul
 std::optional<Json> load_project_record(const std::string& id);
 std::optional<fs::path> project_dir_by_id(const std::string& id);
 
-// Fails where the folder that the user has chosen for projects is gone, say with its disk.
+// Fails where the folder for projects lies elsewhere and is gone, say with its disk.
 Result<> check_projects_folder();
 
 // The projects in one type's folder, newest first, with progress_pct and project_dir. What cannot be read is

@@ -117,6 +117,20 @@ TEST_CASE_FIXTURE(EmptyStore,
     CHECK(heard.back() == 100);
 }
 
+TEST_CASE_FIXTURE(
+    EmptyStore, "A projects folder on a disk that is not there is told by name, and no other takes its place")
+{
+    CHECK(check_projects_folder()); // made the first time
+    fs::path folder = user_project_storage_path();
+    fs::remove_all(folder);
+    fs::create_directory_symlink(home / "disk", folder);
+    const std::string told = "[ERR_PROJECTS_FOLDER_MISSING] " + (home / "disk").string();
+    CHECK(check_projects_folder().error() == told);
+    CHECK(create_project_files({{"name", "film"}}).error() == told);
+    CHECK(listed(ProjectType::VideoTrans).empty());
+    CHECK_FALSE(fs::exists(home / "disk"));
+}
+
 TEST_CASE_FIXTURE(EmptyStore, "Names")
 {
     std::string id = create("taken");
