@@ -54,20 +54,20 @@ std::map<std::string, Level> measure_speakers(std::span<const SpeakerClip> clips
     return levels;
 }
 
-// A clip with its place on the track, in frames of the track.
+// A clip with its place on the track, in frames of the track. The file is open only while it is read: a film
+// has more lines than a process may have files.
 struct PlacedItem {
     const SpeakerClip* clip;
-    WavReader wav;
-    std::uint32_t rate; // of the track
     std::uint64_t start = 0, length = 0;
 
-    Result<std::vector<float>> read(std::uint64_t first, std::uint64_t count) const
+    Result<std::vector<float>> read(std::uint64_t first, std::uint64_t count, std::uint32_t track_rate) const
     {
-        if (wav.format().sample_rate == rate)
+        const WavReader wav = TRY(WavReader::open(clip->file));
+        if (wav.format().sample_rate == track_rate)
             return wav.read_mono(first, count);
         // Engines speak at rates of their own. A clip is short.
         std::vector<float> all = TRY(wav.read_mono(0, wav.frames()));
-        all = resample_sinc(all, wav.format().sample_rate, rate);
+        all = resample_sinc(all, wav.format().sample_rate, track_rate);
         all.resize(length);
         return std::vector(all.begin() + static_cast<std::ptrdiff_t>(first),
                            all.begin() + static_cast<std::ptrdiff_t>(first + count));
@@ -83,7 +83,7 @@ Result<std::vector<PlacedItem>> place_items(std::span<const SpeakerClip> clips, 
             return failure("Failed to open clip {}: {}", clip.file.string(), wav.error());
         std::uint32_t own_rate = std::max(wav->format().sample_rate, 1u);
         std::uint64_t length = (wav->frames() * rate + own_rate - 1) / own_rate;
-        items.push_back({&clip, *std::move(wav), rate, saturate<std::uint64_t>(clip.start * rate), length});
+        items.push_back({&clip, saturate<std::uint64_t>(clip.start * rate), length});
     }
     return items;
 }
@@ -138,7 +138,7 @@ Result<> merge_clips_with_timing(std::span<const SpeakerClip> clips, const std::
             const std::uint64_t to = std::min(end, item.start + item.length);
             if (from >= to)
                 continue;
-            Result<std::vector<float>> samples = item.read(from - item.start, to - from);
+            Result<std::vector<float>> samples = item.read(from - item.start, to - from, rate);
             if (!samples)
                 return failure("Failed to read clip {}: {}", item.clip->file.string(), samples.error());
             for (std::size_t i = 0; i < samples->size(); ++i)

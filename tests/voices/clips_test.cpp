@@ -2,9 +2,12 @@
 
 #include <doctest/doctest.h>
 
+#include <sys/resource.h>
+
 #include "base/files.h"
 #include "media/wav.h"
 #include "support/temporary_folder.h"
+#include "voices/clip_mix.h"
 
 namespace {
 
@@ -55,6 +58,22 @@ TEST_CASE("clips on a track: silence between them, fades where they meet, none o
                                                                 "3\n00:00:02,500 --> 00:00:02,500\n\n\n");
     REQUIRE(concat_clips_to_track({}, folder / "none.wav", 48000));
     CHECK(read_wav_samples(folder / "none.wav")->samples.empty());
+}
+
+TEST_CASE("a film may have more lines than a process may have files open")
+{
+    TemporaryFolder folder;
+    std::vector<SpeakerClip> clips;
+    for (int line = 0; line < 100; ++line)
+        clips.push_back({flat_clip(folder, line, 0, 0.1).path, line * 0.2, line % 2 ? "Ann" : "Bob"});
+    rlimit usual;
+    REQUIRE(::getrlimit(RLIMIT_NOFILE, &usual) == 0);
+    const rlimit few{50, usual.rlim_max};
+    REQUIRE(::setrlimit(RLIMIT_NOFILE, &few) == 0);
+    Result<> merged = merge_clips_with_timing(clips, folder / "track.wav");
+    REQUIRE(::setrlimit(RLIMIT_NOFILE, &usual) == 0);
+    REQUIRE_MESSAGE(merged, merged.error());
+    CHECK(wav_duration_secs(folder / "track.wav") == doctest::Approx(19.9));
 }
 
 TEST_CASE("clips_metadata.json keeps the rows of other lines, and the bytes of a damaged file")
