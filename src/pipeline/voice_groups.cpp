@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "base/log.h"
-#include "base/text.h"
 
 namespace {
 
@@ -91,7 +90,7 @@ std::vector<VoiceGroup> group_by_speaker(std::span<const SrtCue> cues, std::span
 {
     std::vector<VoiceGroup> groups;
     for (std::size_t i = 0; i < cues.size(); ++i)
-        if (!trim(cues[i].text).empty())
+        if (has_words(cues[i].text))
             group_of(groups, speakers[i].empty() ? UNKNOWN_SPEAKER : speakers[i]).cues.push_back(cues[i]);
     sort_cues(groups);
     return groups;

@@ -12,7 +12,7 @@
 
 struct VoiceGroup {
     std::string speaker;
-    std::vector<SrtCue> cues; // by their start; none without text
+    std::vector<SrtCue> cues; // by their start; none without words
 };
 
 inline constexpr std::string_view UNKNOWN_SPEAKER = "UNKNOWN";

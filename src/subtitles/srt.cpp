@@ -300,6 +300,11 @@ std::string strip_term_markers(std::string_view text, MarkerBlank blank)
     }
 }
 
+bool has_words(std::string_view text)
+{
+    return std::ranges::any_of(to_code_points(visible_subtitle_text(text)), is_alphanumeric);
+}
+
 std::string visible_subtitle_text(std::string_view text)
 {
     const std::string unmarked = strip_term_markers(text, MarkerBlank::Before);

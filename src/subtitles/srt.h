@@ -40,3 +40,4 @@ std::string strip_term_markers(std::string_view text, MarkerBlank blank);
 // What of a cue's text is shown and spoken: neither glossary markers nor simple tags such as "<i>", "<font
 // ...>" and "{\\an8}".
 std::string visible_subtitle_text(std::string_view text);
+bool has_words(std::string_view text); // "..." and "♪" give nobody anything to say

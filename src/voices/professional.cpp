@@ -179,17 +179,18 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
 
     ProfessionalClips spoken;
     for (const SrtCue& cue : job.cues) {
-        const std::string text = visible_subtitle_text(cue.text);
-        if (trim(text).empty()) {
+        if (!has_words(cue.text)) {
             log_warn(LOG, "[TtsProfessional] Cue {} has no text; nothing was voiced for it", cue.index);
             spoken.dropped.push_back({cue.index, "empty subtitle text"});
             continue;
         }
         const auto begin = std::chrono::steady_clock::now();
         ProfessionalFailure kind;
-        Result<> called = call_professional_tts(
-            voice, {.text = text, .output = clip_path(job.clip_folder, cue.index), .stop = job.stop}, &kind,
-            speed);
+        Result<> called = call_professional_tts(voice,
+                                                {.text = visible_subtitle_text(cue.text),
+                                                 .output = clip_path(job.clip_folder, cue.index),
+                                                 .stop = job.stop},
+                                                &kind, speed);
         if (job.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         if (!called && kind == ProfessionalFailure::Service) {

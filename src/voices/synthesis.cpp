@@ -178,7 +178,7 @@ private:
     std::optional<std::string> why_unspeakable(std::string_view written, std::string_view prepared,
                                                double window, double onset) const
     {
-        if (!std::ranges::any_of(to_code_points(written), is_alphanumeric))
+        if (!has_words(written))
             return "empty text";
         if (window <= 0 && !m_rules.speaks_late_onsets)
             return fmt::format("{:.2f}s window minus {:.2f}s onset offset leaves no time", window + onset,

@@ -45,7 +45,7 @@ Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisR
 {
     auto cue = std::ranges::find(cues, *request.only_cue, &SrtCue::index);
     const std::string text = cue == cues.end() ? "" : visible_subtitle_text(cue->text);
-    if (trim(text).empty())
+    if (!has_words(text))
         return failure("No text found in subtitle file");
     const fs::path clip = request.clip_folder ? clip_path(*request.clip_folder, cue->index) : request.output;
     TRY(call_professional_tts(voice, {.text = text,

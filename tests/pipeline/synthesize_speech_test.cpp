@@ -34,8 +34,13 @@ struct Dub {
                 "-filter_complex", "[0][1]concat=n=2:v=0:a=1,volume=3", (voice / "vocals.wav").string()});
         write_lines("original.srt", {"Good day", "How are you", "Fine"});
         write_lines("target.srt", {"Bonjour", "Comment allez vous", "Bien"});
+        save_turns();
+    }
+
+    void save_turns(std::vector<SpeakerTurn> turns = {{0, 4, "SPEAKER_00"}, {4, 12, "SPEAKER_01"}})
+    {
         SpeakerAnalysis analysis;
-        analysis.turns = {{0, 4, "SPEAKER_00"}, {4, 12, "SPEAKER_01"}};
+        analysis.turns = std::move(turns);
         analysis.segment_speakers = {{"1", "SPEAKER_00"}, {"2", "SPEAKER_01"}, {"3", "SPEAKER_01"}};
         save_speaker_analysis(project.folder, analysis).value();
     }
@@ -118,9 +123,14 @@ TEST_CASE("One voice speaks all lines")
     dub.run().value();
     CHECK_FALSE(dub.project.hand_over.take<Shortcoming>());
     dub.project.set({{"enable_multi_speaker", true}});
-    dub.write_lines("target.srt", {"...", "Comment allez vous", "Bien"}); // all that the first speaker says
+    // All that the first speaker says, who is heard for too short a time to be cloned.
+    dub.write_lines("target.srt", {"♪", "Comment allez vous", "Bien"});
+    dub.save_turns({{0, 0.5, "SPEAKER_00"}, {4, 12, "SPEAKER_01"}});
     dub.run().value();
     CHECK_FALSE(dub.project.hand_over.take<Shortcoming>());
+    dub.write_lines("target.srt", {"...", "!"});
+    CHECK(dub.run().error().starts_with("[ERR_NOTHING_SPOKEN] "));
+    dub.save_turns();
     dub.project.set({{"enable_multi_speaker", false}});
     dub.write_lines("target.srt", {"Bonjour", std::string(20'000, 'a'), "Bien"});
     dub.run().value();

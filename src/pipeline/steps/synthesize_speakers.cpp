@@ -173,6 +173,8 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
                                                     const SpeakerAnalysis& analysis, VoiceFinder finder)
 {
     std::vector<VoiceGroup> groups = TRY(find_groups(context, plan));
+    if (groups.empty())
+        return coded_failure(NOTHING_SPOKEN, "There is no word in {}", plan.subtitles.string());
     std::vector<std::string> labels;
     for (const VoiceGroup& group : groups)
         labels.push_back(group.speaker);

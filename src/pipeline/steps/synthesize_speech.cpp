@@ -5,7 +5,6 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "base/text.h"
 #include "base/time.h"
 #include "media/audio.h"
 #include "media/wav.h"
@@ -76,7 +75,7 @@ bool words_are_missing(const fs::path& subtitles, std::span<const DroppedCue> dr
     const std::vector<SrtCue> cues = read_srt_file(subtitles).value_or(std::vector<SrtCue>());
     return std::ranges::any_of(cues, [&](const SrtCue& cue) {
         return std::ranges::find(dropped, cue.index, &DroppedCue::index) != dropped.end() &&
-               std::ranges::any_of(to_code_points(visible_subtitle_text(cue.text)), is_alphanumeric);
+               has_words(cue.text);
     });
 }
 
