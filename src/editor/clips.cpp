@@ -97,7 +97,7 @@ Result<Stretch> find_in_dub(const fs::path& project_folder, const ClipLine& line
     fs::path heard = subtitles_of_dub(project_folder, "target_adjusted.srt.tts_snapshot");
     if (!path_exists(heard))
         heard = subtitles_of_dub(project_folder, "target_adjusted.srt");
-    if (!path_exists(heard)) // several speakers: each line is heard at its own time
+    if (!path_exists(heard)) // an old dub with several speakers: each line is heard at its own time
         return Stretch{track, line.cue.start, line.cue.end};
     const std::vector<SrtCue> cues = TRY(read_srt_file(heard));
     auto cue = std::ranges::find(cues, place, &SrtCue::number); // lines without speech are left out there

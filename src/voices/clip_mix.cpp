@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <vector>
 
 #include "base/error_text.h"
 #include "base/log.h"
@@ -88,6 +87,31 @@ Result<std::vector<PlacedItem>> place_items(std::span<const SpeakerClip> clips, 
     return items;
 }
 
+}
+
+void take_turns(std::vector<SpeakerClip>& clips)
+{
+    std::ranges::stable_sort(clips, {}, &SpeakerClip::start);
+    std::map<std::string, double> free_from; // by speaker
+    for (SpeakerClip& clip : clips) {
+        double& free = free_from[clip.speaker];
+        clip.start = std::max(clip.start, free);
+        free = clip.start + clip.seconds;
+    }
+}
+
+std::vector<SrtCue> heard_lines(std::span<const SpeakerClip> clips)
+{
+    auto milliseconds = [](double seconds) {
+        return std::chrono::milliseconds(std::llround(seconds * 1000));
+    };
+    std::vector<SrtCue> lines;
+    for (const SpeakerClip& clip : clips) {
+        SrtCue& line = lines.emplace_back(clip.line);
+        line.start = milliseconds(clip.start);
+        line.end = milliseconds(clip.start + clip.seconds);
+    }
+    return lines;
 }
 
 void level_speakers(std::span<SpeakerClip> clips)

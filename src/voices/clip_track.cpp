@@ -108,6 +108,15 @@ Result<> concat_clips_to_track(std::span<const PlacedClip> clips, const fs::path
     return {};
 }
 
+Result<fs::path> write_adjusted_srt(const fs::path& subtitles, std::span<const SrtCue> heard)
+{
+    fs::path adjusted = adjusted_srt_path(subtitles);
+    if (Result<> written = write_srt_file(adjusted, heard); !written)
+        return failure("Failed to write adjusted SRT: {}", written.error());
+    log_info(LOG, "[TtsShared] Generated adjusted SRT: {}", adjusted.string());
+    return adjusted;
+}
+
 Result<fs::path> write_adjusted_srt(const fs::path& subtitles, std::span<const SrtCue> cues,
                                     std::span<const PlacedClip> clips, std::uint32_t sample_rate)
 {
@@ -119,9 +128,5 @@ Result<fs::path> write_adjusted_srt(const fs::path& subtitles, std::span<const S
                          .end = to_milliseconds(placed.start + placed.length, sample_rate),
                          .text = cue == cues.end() ? "" : cue->text});
     }
-    fs::path adjusted = adjusted_srt_path(subtitles);
-    if (Result<> written = write_srt_file(adjusted, heard); !written)
-        return failure("Failed to write adjusted SRT: {}", written.error());
-    log_info(LOG, "[TtsShared] Generated adjusted SRT: {}", adjusted.string());
-    return adjusted;
+    return write_adjusted_srt(subtitles, heard);
 }

@@ -29,6 +29,8 @@ Result<> concat_clips_to_track(std::span<const PlacedClip> clips, const std::fil
 // "target_adjusted.srt" beside "target.srt": the cues at the times when they are heard, under the numbers
 // that they have in `subtitles`. Gives its path.
 Result<std::filesystem::path> write_adjusted_srt(const std::filesystem::path& subtitles,
+                                                 std::span<const SrtCue> heard);
+Result<std::filesystem::path> write_adjusted_srt(const std::filesystem::path& subtitles,
                                                  std::span<const SrtCue> cues,
                                                  std::span<const PlacedClip> clips,
                                                  std::uint32_t sample_rate);

@@ -5,7 +5,6 @@
 #include "base/files.h"
 #include "base/json.h"
 #include "base/log.h"
-#include "base/text.h"
 #include "models/model_registry.h"
 #include "subtitles/cue_pairing.h"
 #include "voices/clip_track.h"

@@ -88,7 +88,8 @@ TEST_CASE("Each speaker's lines are spoken with their own voice, where they belo
     CHECK(dub.manifest()["multi_speaker"] == true);
     CHECK(dub.manifest()["dropped_cues"].empty());
     CHECK(read_json_file(dub.voice / "clips/clips_metadata.json")->size() == 3);
-    CHECK(folder_entries(dub.srt).size() == 4); // nothing of the work stays beside the subtitles
+    CHECK(folder_entries(dub.srt).size() == 5); // nothing of the work stays beside the subtitles
+    CHECK(read_srt_file(dub.srt / "target_adjusted.srt.tts_snapshot")->size() == 3);
 
     std::stop_source stop;
     stop.request_stop();

@@ -60,12 +60,24 @@ TEST_CASE("clips on a track: silence between them, fades where they meet, none o
     CHECK(read_wav_samples(folder / "none.wav")->samples.empty());
 }
 
+TEST_CASE("nobody says two sentences at once, but people may talk over each other")
+{
+    std::vector<SpeakerClip> clips = {{{}, 2, 1, "Ann", {.index = 2}},
+                                      {{}, 0.5, 3, "Ann", {.index = 1}},
+                                      {{}, 2.5, 1, "Bob", {.index = 3}}};
+    take_turns(clips);
+    CHECK(srt_file_text(heard_lines(clips)) == "1\n00:00:00,500 --> 00:00:03,500\n\n\n"
+                                               "2\n00:00:03,500 --> 00:00:04,500\n\n\n"
+                                               "3\n00:00:02,500 --> 00:00:03,500\n\n\n");
+}
+
 TEST_CASE("a film may have more lines than a process may have files open")
 {
     TemporaryFolder folder;
     std::vector<SpeakerClip> clips;
     for (int line = 0; line < 100; ++line)
-        clips.push_back({flat_clip(folder, line, 0, 0.1).path, line * 0.2, line % 2 ? "Ann" : "Bob"});
+        clips.push_back(
+            {flat_clip(folder, line, 0, 0.1).path, line * 0.2, 0.1, line % 2 ? "Ann" : "Bob", {}});
     rlimit usual;
     REQUIRE(::getrlimit(RLIMIT_NOFILE, &usual) == 0);
     const rlimit few{50, usual.rlim_max};

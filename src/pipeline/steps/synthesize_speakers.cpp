@@ -12,6 +12,7 @@
 #include "speakers/cue_speakers.h"
 #include "voices/clip_mix.h"
 #include "voices/clip_timing.h"
+#include "voices/clip_track.h"
 #include "voices/professional.h"
 #include "voices/role_choice.h"
 #include "voices/tts_platform.h"
@@ -140,26 +141,29 @@ void collect_clips(const VoiceGroup& group, const fs::path& folder, std::vector<
         fs::path file = clip_path(folder, number);
         if (!path_exists(file))
             continue;
-        if (auto wav = WavReader::open(file); !wav || wav->frames_present() < wav->frames()) {
+        const auto wav = WavReader::open(file);
+        if (!wav || wav->frames_present() < wav->frames()) {
             dropped.push_back({cue.index, wav ? "the clip ends too early" : wav.error()});
             continue;
         }
         auto whole = std::chrono::floor<std::chrono::seconds>(cue.start);
         double start = static_cast<double>(whole.count()) +
                        static_cast<double>(std::chrono::nanoseconds(cue.start - whole).count()) / 1e9;
-        clips.push_back({file, start, group.speaker});
+        const double seconds = static_cast<double>(wav->frames()) / std::max(wav->format().sample_rate, 1u);
+        clips.push_back({file, start, seconds, group.speaker, cue});
         if (auto row = timings.find(std::to_string(number)); row != timings.end())
             rows[std::to_string(cue.index)] = *row;
     }
 }
 
-Result<> lay_on_track(const StepContext& context, std::vector<SpeakerClip> clips,
+Result<> lay_on_track(const StepContext& context, const SpeechPlan& plan, std::vector<SpeakerClip> clips,
                       std::span<const DroppedCue> dropped)
 {
     if (clips.empty())
         return coded_failure(NOTHING_SPOKEN, "No line could be spoken: {}", summarize_unvoiced_cues(dropped));
+    take_turns(clips);
+    TRY(write_adjusted_srt(plan.subtitles, heard_lines(clips)));
     level_speakers(clips);
-    std::ranges::stable_sort(clips, {}, &SpeakerClip::start);
     auto merged = merge_clips_with_timing(clips, voice_dir(context.project_dir) / "target.wav");
     if (merged)
         return {};
@@ -212,7 +216,7 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
         collect_clips(group, files.clips, clips, rows, dropped);
     }
     voices.store();
-    TRY(lay_on_track(context, std::move(clips), dropped));
+    TRY(lay_on_track(context, plan, std::move(clips), dropped));
 
     // The clips were only for the track.
     std::error_code ignored;
