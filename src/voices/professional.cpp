@@ -80,7 +80,8 @@ Result<std::string> ask_service(const HttpRequest& post, ProfessionalFailure& ki
                 "TTS API error (empty audio body): the backend reported success but delivered no audio");
         return std::move(reply->body);
     }
-    kind = ProfessionalFailure::Service;
+    if (reply->failure_kind() != ErrorKind::Passing)
+        kind = ProfessionalFailure::Service;
     if (reply->status == 401 || reply->status == 403)
         return failure("Authentication failed (HTTP {})", reply->status);
     return failure("TTS API error (HTTP {}): {}", reply->status, body);

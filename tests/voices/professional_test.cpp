@@ -65,6 +65,8 @@ TEST_CASE("answers that are late, wrong or missing")
     for (auto [status, body, requests, kind, error] : {
              Case{429, "slow down", 4, ProfessionalFailure::Passing,
                   "TTS request failed after 3 retries: TTS rate limited (HTTP 429): slow down"},
+             Case{503, "busy", 4, ProfessionalFailure::Passing,
+                  "TTS request failed after 3 retries: TTS API error (HTTP 503): busy"},
              Case{200, "{}", 4, ProfessionalFailure::Passing,
                   "TTS request failed after 3 retries: Unexpected response type: {}"},
              Case{401, "", 1, ProfessionalFailure::Service, "Authentication failed (HTTP 401)"},
