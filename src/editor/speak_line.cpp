@@ -5,6 +5,7 @@
 #include "editor/clip_line.h"
 #include "editor/clips.h"
 #include "editor/log.h"
+#include "pipeline/given_voices.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
@@ -71,20 +72,6 @@ std::optional<fs::path> own_recording(const fs::path& project_folder, const Json
     return voice && *voice ? std::optional((*voice)->reference) : std::nullopt;
 }
 
-std::string voice_of_speaker(const Json& record, const std::string& speaker)
-{
-    const bool clones = member_or(record, "voice_clone_mode", 1) == 1;
-    const Json voices = record.value("speaker_voice_map", Json());
-    for (std::string_view label : {std::string_view(speaker), without_gender(speaker)}) {
-        const Json entry = voices.is_object() ? voices.value(label, Json()) : Json();
-        // A run chose it for the built-in voices that the project had then.
-        const bool is_stale = clones && member_or(entry, "auto", false);
-        if (!entry.is_null() && !is_stale)
-            return member_or(entry, "role", "");
-    }
-    return clones ? std::string(CLONE_VOICE) : "";
-}
-
 LineVoice choose_voice(const fs::path& project_folder, const Json& record, const std::string& speaker,
                        std::stop_token stop)
 {
@@ -101,6 +88,10 @@ LineVoice choose_voice(const fs::path& project_folder, const Json& record, const
             return {{},
                     ensure_role_audio(project_folder, with_builtin_role(record, voice), shared_s3_client(),
                                       std::move(stop))};
+        } else if (const Gender gender = gender_of_label(speaker); gender != Gender::Unknown) {
+            if (auto role = apply_role_voice_settings(
+                    project_folder, record, speech_settings(record).language, gender_text(gender), {}, stop))
+                return {{}, role->reference};
         }
     }
     auto reference = dub_reference(project_folder);

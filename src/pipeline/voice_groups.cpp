@@ -100,7 +100,7 @@ std::vector<VoiceGroup> separate_genders(std::vector<VoiceGroup> groups, const G
 {
     std::vector<VoiceGroup> separated;
     for (const VoiceGroup& group : groups) {
-        if (gender_of_label(group.speaker) != Gender::Unknown) {
+        if (group.has_one_voice || gender_of_label(group.speaker) != Gender::Unknown) {
             append(group_of(separated, group.speaker).cues, group.cues);
             continue;
         }

@@ -12,7 +12,8 @@
 
 struct VoiceGroup {
     std::string speaker;
-    std::vector<SrtCue> cues; // by their start; none without words
+    std::vector<SrtCue> cues;   // by their start; none without words
+    bool has_one_voice = false; // for all of them, whatever they sound like
 };
 
 inline constexpr std::string_view UNKNOWN_SPEAKER = "UNKNOWN";

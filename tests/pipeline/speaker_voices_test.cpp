@@ -99,6 +99,8 @@ TEST_CASE("Which voice a speaker gets")
              Case{"null", 0, true, "A", "en-ann", "role"},
              Case{"null", 0, false, "A", "", "project"}, // within one language all share one
              Case{"null", 0, true, "A__FEMALE__", "en-female", "female"},
+             Case{R"({"role": "en-bob"})", 0, true, "A__FEMALE", "en-bob", "en-bob"}, // the user's choice
+             Case{R"({"role": "en-bob", "auto": true})", 0, true, "A__FEMALE", "en-female", "female"},
              Case{"null", 0, true, "MUTE", "", "project"},
              Case{"null", 1, true, "UNKNOWN", "", "project"},
              Case{"null", 1, true, "MUTE", "ERR_CLONE_REFERENCE_MISSING", ""},
@@ -107,7 +109,9 @@ TEST_CASE("Which voice a speaker gets")
         CAPTURE(assigned);
         CAPTURE(speaker);
         CAPTURE(mode);
-        RunFixture project(Json{{"project_type", 1}, {"speaker_voice_map", {{"A", *parse_json(assigned)}}}});
+        RunFixture project(Json{{"project_type", 1},
+                                {"voice_clone_mode", mode},
+                                {"speaker_voice_map", {{"A", *parse_json(assigned)}}}});
         StepContext context = project.context("tts_synthesis");
         SpeechPlan plan{.language = "en",
                         .route = &local,
@@ -132,7 +136,7 @@ TEST_CASE("Which voice a speaker gets")
 
     // Who shares the project's voice has the one that the user chose in the cloud.
     const SpeechRoute cloud{"professional", "", {}, {}, nullptr};
-    RunFixture project(Json{{"bytedance_speaker", "en_grace"}});
+    RunFixture project(Json{{"voice_clone_mode", 0}, {"bytedance_speaker", "en_grace"}});
     StepContext context = project.context("tts_synthesis");
     SpeechPlan plan{.language = "en", .route = &cloud, .voice_mode = 0};
     CHECK(SpeakerVoices(context, plan, analysis, finder).choose("A", "file")->voice == "en_grace");

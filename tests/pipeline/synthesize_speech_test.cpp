@@ -5,6 +5,7 @@
 #include "speakers/speaker.h"
 #include "subtitles/srt.h"
 #include "voices/moss_model.h"
+#include "voices/system_roles.h"
 
 using namespace std::chrono_literals;
 
@@ -94,6 +95,20 @@ TEST_CASE("Each speaker's lines are spoken with their own voice, where they belo
     std::stop_source stop;
     stop.request_stop();
     CHECK(dub.run(stop.get_token()).error().contains("user cancelled"));
+}
+
+TEST_CASE("The voice that a speaker was given says all their lines, also those that sound like somebody else")
+{
+    Dub dub(Json{{"enable_multi_speaker", true},
+                 {"voice_clone_mode", 0},
+                 {"speaker_voice_map", {{"SPEAKER_01", {{"role", "fr-bob"}}}}}});
+    ffmpeg({"-f", "lavfi", "-i", "sine=110:d=8:r=44100", "-f", "lavfi", "-i", "sine=220:d=4:r=44100",
+            "-filter_complex", "[0][1]concat=n=2:v=0:a=1", (dub.voice / "vocals.wav").string()});
+    fs::create_directories(system_roles_dir() / "fr");
+    ffmpeg({"-f", "lavfi", "-i", "sine=300:d=3", (system_roles_dir() / "fr/bob.wav").string()});
+    dub.run().value();
+    CHECK(dub.pitch(4.3) == doctest::Approx(300).epsilon(0.1));
+    CHECK(dub.pitch(8.1) == doctest::Approx(300).epsilon(0.1));
 }
 
 TEST_CASE("One voice speaks all lines")

@@ -5,6 +5,7 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "pipeline/given_voices.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project.h"
 #include "projects/project_facts.h"
@@ -15,22 +16,6 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr const char* VOICES = "speaker_voice_map";
-
-// Voices that an earlier run chose count only for as long as the project wants built-in ones.
-std::map<std::string, std::string> assigned_voices(const Json& project, bool clones)
-{
-    std::map<std::string, std::string> assigned;
-    Json voices = project.value(VOICES, Json::object());
-    if (!voices.is_object())
-        return assigned;
-    for (const auto& [speaker, entry] : voices.items()) {
-        std::string voice = member_or(entry, "role", "");
-        bool is_stale = member_or(entry, "auto", false) && clones;
-        if (!voice.empty() && !is_stale && gender_of_label(speaker) == Gender::Unknown)
-            assigned[speaker] = voice;
-    }
-    return assigned;
-}
 
 fs::path heard_in(const fs::path& project_dir)
 {
@@ -48,19 +33,15 @@ VoiceFinder::VoiceFinder()
 
 SpeakerVoices::SpeakerVoices(const StepContext& context, const SpeechPlan& plan,
                              const SpeakerAnalysis& analysis, VoiceFinder finder)
-    : m_context(context), m_plan(plan), m_analysis(analysis), m_finder(std::move(finder)),
-      m_assigned(assigned_voices(context.project, plan.clones()))
-{
-    if (m_assigned.empty())
-        log_info(LOG, "[Pipeline] No voices are assigned to speakers");
-}
+    : m_context(context), m_plan(plan), m_analysis(analysis), m_finder(std::move(finder))
+{}
 
 Result<ChosenVoice> SpeakerVoices::choose(const std::string& speaker, const std::string& file_name)
 {
-    auto assigned = m_assigned.find(speaker);
-    if (assigned != m_assigned.end() && assigned->second != CLONE_VOICE)
-        return use_assigned(speaker, assigned->second);
-    bool clone = assigned != m_assigned.end() || m_plan.clones();
+    const std::string given = voice_of_speaker(m_context.project, speaker);
+    const bool clone = given == CLONE_VOICE;
+    if (!given.empty() && !clone)
+        return use_given(speaker, given);
     if (speaker == UNKNOWN_SPEAKER)
         return project_voice();
     // Within one language, speakers without a voice of their own share the project's.
@@ -73,7 +54,7 @@ Result<ChosenVoice> SpeakerVoices::choose(const std::string& speaker, const std:
     return chosen;
 }
 
-Result<ChosenVoice> SpeakerVoices::use_assigned(const std::string& speaker, const std::string& voice)
+Result<ChosenVoice> SpeakerVoices::use_given(const std::string& speaker, const std::string& voice)
 {
     if (!is_cloud_voice_value(voice)) {
         std::optional<fs::path> recording = m_finder.recording_of_role(

@@ -46,7 +46,7 @@ public:
     void store() const;
 
 private:
-    Result<ChosenVoice> use_assigned(const std::string& speaker, const std::string& voice);
+    Result<ChosenVoice> use_given(const std::string& speaker, const std::string& voice);
     Result<ChosenVoice> find_one(const std::string& speaker, const std::string& file_name, bool clone);
     ChosenVoice project_voice() const;
     Gender hear_gender(const std::string& speaker);
@@ -55,6 +55,6 @@ private:
     const SpeechPlan& m_plan;
     const SpeakerAnalysis& m_analysis;
     VoiceFinder m_finder;
-    std::map<std::string, std::string> m_assigned, m_chosen; // by speaker
-    std::optional<GenderAudio> m_sound;                      // loaded when the first speaker is listened to
+    std::map<std::string, std::string> m_chosen; // by speaker
+    std::optional<GenderAudio> m_sound;          // loaded when the first speaker is listened to
 };

@@ -5,9 +5,9 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "base/text.h"
 #include "media/wav.h"
 #include "models/model_registry.h"
+#include "pipeline/given_voices.h"
 #include "projects/project_facts.h"
 #include "settings/config.h"
 #include "speakers/gender_native.h"
@@ -48,17 +48,6 @@ Result<fs::path> freeze_subtitles(const StepContext& context)
 }
 
 // ---- Whose voice ----
-
-bool may_clone_across_languages()
-{
-    Json value = get_config_value("voice_clone_cross_language");
-    if (value.is_string()) {
-        std::string text = to_lower(value.get<std::string>());
-        return text == "true" || text == "1" || text == "yes";
-    }
-    return value.is_null() || (value.is_boolean() && value == true) ||
-           (value.is_number_integer() && value != 0);
-}
 
 std::string film_gender(const StepContext& context)
 {
@@ -116,7 +105,7 @@ bool names_voice(const Json& project)
 void choose_project_voice(const StepContext& context, SpeechPlan& plan)
 {
     plan.voice_mode = member_or(context.project, "voice_clone_mode", 1);
-    if (plan.clones() && plan.crosses_languages && !may_clone_across_languages()) {
+    if (plan.clones() && !clones_voices(context.project)) {
         log_warn(LOG,
                  "[Pipeline] Cross-language voice cloning disabled by config "
                  "(voice_clone_cross_language=false). Falling back to a built-in target-language voice.");
@@ -151,10 +140,8 @@ Result<SpeechPlan> plan_speech(const StepContext& context)
 {
     SpeechPlan plan;
     plan.subtitles = TRY(freeze_subtitles(context));
-    std::string spoken = base_language(spoken_language(context.project));
+    plan.crosses_languages = crosses_languages(context.project);
     plan.language = target_language(context.project);
-    plan.crosses_languages =
-        !spoken.empty() && !plan.language.empty() && spoken != base_language(plan.language);
     if (plan.language.empty())
         plan.language = "en";
     const std::string quality = wanted_quality(context.project);

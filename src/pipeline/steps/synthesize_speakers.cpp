@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "media/wav.h"
+#include "pipeline/given_voices.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
 #include "speakers/cue_speakers.h"
@@ -22,16 +23,6 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::pipeline";
 
 // ---- Who speaks what ----
-
-Result<std::vector<std::string>> speakers_of(const StepContext& context, const SpeechPlan& plan,
-                                             const std::vector<SrtCue>& cues)
-{
-    std::vector<std::string> speakers = TRY(find_cue_speakers(context.project_dir, cues));
-    if (plan.clones()) // whoever is cloned has one voice
-        for (std::string& speaker : speakers)
-            speaker = std::string(without_gender(speaker));
-    return speakers;
-}
 
 // Listens to the film's voices; the sound is loaded once.
 GenderEar ear_for(const StepContext& context)
@@ -61,8 +52,17 @@ Result<std::vector<VoiceGroup>> find_groups(const StepContext& context, const Sp
     Result<std::vector<SrtCue>> cues = read_srt_file(plan.subtitles);
     if (!cues)
         return failure("Failed to parse subtitles: {}", cues.error());
-    std::vector<VoiceGroup> groups = group_by_speaker(*cues, TRY(speakers_of(context, plan, *cues)));
-    if (plan.crosses_languages && !plan.clones())
+    std::vector<std::string> speakers = TRY(find_cue_speakers(context.project_dir, *cues));
+    auto has_one_voice = [&](const std::string& speaker) {
+        return !chosen_voice(context.project, speaker).empty();
+    };
+    for (std::string& speaker : speakers)
+        if (has_one_voice(speaker))
+            speaker = std::string(without_gender(speaker));
+    std::vector<VoiceGroup> groups = group_by_speaker(*cues, speakers);
+    for (VoiceGroup& group : groups)
+        group.has_one_voice = has_one_voice(group.speaker);
+    if (plan.crosses_languages)
         groups = separate_genders(std::move(groups), ear_for(context));
     for (const VoiceGroup& group : groups)
         log_info(LOG, "[Pipeline] Speaker {} has {} lines", group.speaker, group.cues.size());

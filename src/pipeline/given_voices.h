@@ -1,0 +1,22 @@
+// Whose voice speaks, as the project's record says it: one rule for the whole dub and for a line spoken
+// alone. Voices are written as voices/role_choice.h says.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+// The dub speaks another language than the film.
+bool crosses_languages(const Json& project);
+
+// Everybody speaks with their own voice, unless they were given another. Across languages the settings may
+// forbid it; built-in voices speak then.
+bool clones_voices(const Json& project);
+
+// What the user decided for a speaker, whatever their lines sound like; "": nothing.
+std::string chosen_voice(const Json& project, std::string_view speaker);
+
+// The same, else the built-in voice that an earlier run gave this speaker. Where lines are split by gender,
+// each run gives the parts theirs anew.
+std::string voice_of_speaker(const Json& project, std::string_view speaker);
