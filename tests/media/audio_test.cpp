@@ -180,6 +180,13 @@ TEST_CASE("Taking the sound out of a video")
     REQUIRE(extract_audio_wav(gaps, folder / "gaps.wav", {}, {}));
     for (const fs::path& file : {folder / "gaps.wav", gaps})
         CHECK(beeps(load_audio_mono_f32(file, 16000).value()) == std::vector{1.0, 3.0, 5.0, 7.0});
+
+    // The front channels of a film with six are as loud as those of one with two.
+    fs::path six = make_media(folder / "six.mkv", "-f lavfi -i sine=440:d=2 -af volume=4,pan=5.1|FL=c0|FR=c0 "
+                                                  "-c:a pcm_s16le");
+    REQUIRE(extract_audio_wav(six, folder / "six.wav", {}, {}));
+    CHECK(std::ranges::max(load_audio_mono_f32(folder / "six.wav", 44100).value()) ==
+          doctest::Approx(0.5).epsilon(0.01));
 }
 
 TEST_CASE("Loudness")
