@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "account/service.h"
 #include "base/encoding.h"
@@ -12,6 +13,8 @@
 #include "base/text.h"
 #include "media/audio.h"
 #include "media/wav.h"
+#include "projects/project_facts.h"
+#include "subtitles/cue_pairing.h"
 #include "voices/pacing.h"
 
 namespace {
@@ -167,6 +170,21 @@ Result<> call_professional_tts(const CloudVoice& voice, const ProfessionalReques
     return failure("TTS request failed after {} retries: {}", ATTEMPTS - 1, last_error);
 }
 
+std::vector<std::string> cue_emotions(const fs::path& project_folder, std::span<const SrtCue> cues)
+{
+    std::map<int, std::string> by_line; // of the film, which a cue may be a part of
+    if (Result<Json> rows = read_json_file(srt_dir(project_folder) / "emotions.json");
+        rows && rows->is_array())
+        for (const Json& row : *rows)
+            by_line.emplace(member_or(row, "index", 0), member_or(row, "emotion", ""));
+    std::vector<std::string> emotions;
+    for (const CueOrigin& origin : find_cue_lines(project_folder, cues)) {
+        auto known = by_line.find(origin.line);
+        emotions.push_back(known == by_line.end() ? "" : known->second);
+    }
+    return emotions;
+}
+
 Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const ProfessionalJob& job,
                                                 const ProfessionalPace& speed)
 {
@@ -179,7 +197,8 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
         total += character_count(cue.text);
 
     ProfessionalClips spoken;
-    for (const SrtCue& cue : job.cues) {
+    for (std::size_t i = 0; i < job.cues.size(); ++i) {
+        const SrtCue& cue = job.cues[i];
         if (!has_words(cue.text)) {
             log_warn(LOG, "[TtsProfessional] Cue {} has no text; nothing was voiced for it", cue.index);
             spoken.dropped.push_back({cue.index, "empty subtitle text"});
@@ -189,6 +208,7 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
         ProfessionalFailure kind;
         Result<> called = call_professional_tts(voice,
                                                 {.text = visible_subtitle_text(cue.text),
+                                                 .emotion = job.emotions.empty() ? "" : job.emotions[i],
                                                  .output = clip_path(job.clip_folder, cue.index),
                                                  .stop = job.stop},
                                                 &kind, speed);
@@ -208,10 +228,9 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
         }
         done += character_count(cue.text);
         if (job.progress)
-            job.progress(
-                static_cast<int>(10 + done * 80 / total),
-                fmt::format("Professional TTS cue {}/{}", &cue - job.cues.data() + 1, job.cues.size()));
-        if (&cue != &job.cues.back())
+            job.progress(static_cast<int>(10 + done * 80 / total),
+                         fmt::format("Professional TTS cue {}/{}", i + 1, job.cues.size()));
+        if (i + 1 < job.cues.size())
             wait_for(job.stop, begin + speed.between_cues - std::chrono::steady_clock::now());
     }
     if (!spoken.clips.empty())

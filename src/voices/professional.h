@@ -41,9 +41,15 @@ struct ProfessionalPace {
 Result<> call_professional_tts(const CloudVoice& voice, const ProfessionalRequest& request,
                                ProfessionalFailure* why = nullptr, const ProfessionalPace& pace = {});
 
+// With which feeling each cue's line was said in the film; "" where nobody knows. `cues` are all of the
+// project's translation.
+std::vector<std::string> cue_emotions(const std::filesystem::path& project_folder,
+                                      std::span<const SrtCue> cues);
+
 struct ProfessionalJob {
     std::span<const SrtCue> cues;
-    std::filesystem::path clip_folder; // gets a clip for each cue, and clips_metadata.json
+    std::span<const std::string> emotions; // of each cue
+    std::filesystem::path clip_folder;     // gets a clip for each cue, and clips_metadata.json
     SynthesisProgress progress;
     std::stop_token stop;
 };

@@ -6,7 +6,6 @@
 #include "base/json.h"
 #include "base/log.h"
 #include "models/model_registry.h"
-#include "subtitles/cue_pairing.h"
 #include "voices/clip_track.h"
 #include "voices/professional.h"
 
@@ -14,23 +13,16 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::tts_platform";
 
+fs::path project_of(const fs::path& subtitles)
+{
+    return subtitles.parent_path().parent_path();
+}
+
 // The cloud voice that the user chose for the project to which the subtitles belong.
 std::string read_project_bytedance_speaker(const fs::path& subtitles)
 {
-    Result<Json> project = read_json_file(subtitles.parent_path().parent_path() / "project.json");
+    Result<Json> project = read_json_file(project_of(subtitles) / "project.json");
     return project ? member_or(*project, "bytedance_speaker", "") : "";
-}
-
-// Emotions are known by the film's lines, of which a cue may be a part.
-std::string read_emotion(const fs::path& subtitles, int cue, std::span<const SrtCue> cues)
-{
-    const int line = find_cue_lines(subtitles.parent_path().parent_path(), cues).at(cue - 1).line;
-    Result<Json> emotions = read_json_file(subtitles.parent_path() / "emotions.json");
-    if (emotions && emotions->is_array())
-        for (const Json& row : *emotions)
-            if (member_or(row, "index", 0) == line)
-                return member_or(row, "emotion", "");
-    return "";
 }
 
 void report(const SynthesisRequest& request, int percent, std::string_view text)
@@ -48,7 +40,8 @@ Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisR
         return failure("No text found in subtitle file");
     const fs::path clip = request.clip_folder ? clip_path(*request.clip_folder, cue->index) : request.output;
     TRY(call_professional_tts(voice, {.text = text,
-                                      .emotion = read_emotion(request.subtitles, cue->index, cues),
+                                      .emotion = cue_emotions(project_of(request.subtitles), cues)
+                                                     .at(static_cast<std::size_t>(cue - cues.begin())),
                                       .output = clip,
                                       .progress = request.progress,
                                       .stop = request.stop}));
@@ -73,8 +66,10 @@ Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
         return speak_one_cue(voice, request, cues);
 
     StagingGuard scratch(staging_path_beside(request.output, "clips"));
+    const std::vector<std::string> emotions = cue_emotions(project_of(request.subtitles), cues);
     ProfessionalClips spoken =
         TRY(professional_cue_loop(voice, {.cues = cues,
+                                          .emotions = emotions,
                                           .clip_folder = request.clip_folder.value_or(scratch.path()),
                                           .progress = request.progress,
                                           .stop = request.stop}));

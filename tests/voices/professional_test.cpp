@@ -99,11 +99,17 @@ TEST_CASE("answers that are late, wrong or missing")
 TEST_CASE("a speaker's lines: what fails costs its own line, what will never work ends it")
 {
     Cloud cloud;
+    fs::create_directories(cloud.home / "srt");
     std::vector<SrtCue> cues = {
         {1, 1s, 3s, "First line", {}}, {2, 3s, 4s, "  ", {}}, {3, 4s, 5s, "Third, and too long", {}}};
-    ProfessionalJob job{.cues = cues, .clip_folder = cloud.home / "clips"};
+    REQUIRE(write_srt_file(cloud.home / "srt/original.srt", cues));
+    REQUIRE(write_file(cloud.home / "srt/emotions.json", R"([{"index": 3, "emotion": "sad"}])"));
+    const std::vector<std::string> emotions = cue_emotions(cloud.home.path(), cues);
+    ProfessionalJob job{.cues = cues, .emotions = emotions, .clip_folder = cloud.home / "clips"};
     Result<ProfessionalClips> spoken = professional_cue_loop(cloud.voice, job, AT_ONCE);
     REQUIRE(spoken);
+    CHECK(cloud.last_body()["emotion"] == "sad");
+    CHECK_FALSE(cloud.service.requests("tts/professional").front().json().contains("emotion"));
     REQUIRE(spoken->clips.size() == 2);
     CHECK(spoken->clips[1].wsola == "pace_capped");
     CHECK(spoken->dropped.at(0).reason == "empty subtitle text");

@@ -92,9 +92,20 @@ Result<SpeakerFiles> write_lines(const StepContext& context, const VoiceGroup& g
     return files;
 }
 
+Result<std::vector<std::string>> emotions_of(const StepContext& context, const SpeechPlan& plan,
+                                             const VoiceGroup& group)
+{
+    const std::vector<SrtCue> cues = TRY(read_srt_file(plan.subtitles));
+    const std::vector<std::string> all = cue_emotions(context.project_dir, cues);
+    std::vector<std::string> emotions;
+    for (const SrtCue& cue : group.cues)
+        emotions.push_back(all.at(static_cast<std::size_t>(cue.index) - 1));
+    return emotions;
+}
+
 Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPlan& plan,
-                                      const SpeakerFiles& files, const ChosenVoice& voice,
-                                      const SynthesisProgress& progress)
+                                      const VoiceGroup& group, const SpeakerFiles& files,
+                                      const ChosenVoice& voice, const SynthesisProgress& progress)
 {
     if (!plan.route->engine) {
         std::optional<std::string> token = load_auth_token();
@@ -103,8 +114,12 @@ Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPl
                                  "Professional TTS requires an account — choose a local voice instead");
         std::vector<SrtCue> lines = TRY(read_srt_file(files.subtitles));
         CloudVoice cloud{*token, is_cloud_voice_value(voice.voice) ? voice.voice : "", voice.reference};
-        ProfessionalClips spoken = TRY(professional_cue_loop(
-            cloud, {.cues = lines, .clip_folder = files.clips, .progress = progress, .stop = context.stop}));
+        const std::vector<std::string> emotions = TRY(emotions_of(context, plan, group));
+        ProfessionalClips spoken = TRY(professional_cue_loop(cloud, {.cues = lines,
+                                                                     .emotions = emotions,
+                                                                     .clip_folder = files.clips,
+                                                                     .progress = progress,
+                                                                     .stop = context.stop}));
         return std::move(spoken.dropped);
     }
     SynthesisOutcome outcome = TRY(route_and_synthesize({.tts_model = std::string(plan.route->tier),
@@ -197,7 +212,7 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
         log_info(LOG, "[Pipeline] Synthesizing speaker {} with {} segments, voice: {}", group.speaker,
                  group.cues.size(), voice.voice.empty() ? "the project's" : voice.voice);
         SpeakerFiles files = TRY(write_lines(context, group, names[i]));
-        auto lost = speak(context, plan, files, voice,
+        auto lost = speak(context, plan, group, files, voice,
                           speaker_progress(whole, static_cast<int>(i), static_cast<int>(groups.size())));
         if (context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
