@@ -55,9 +55,8 @@ Result<> make_clip(const std::string& id, Track track, const ClipLine& line, con
 
 Result<fs::path> find_film_sound(const fs::path& project_folder)
 {
-    for (const char* name : {"voice/vocals.wav", "voice/original.wav", "original.wav"})
-        if (path_exists(project_folder / name))
-            return project_folder / name;
+    if (fs::path sound = film_voices(project_folder); path_exists(sound))
+        return sound;
     return coded_failure(MISSING, "Original audio not found (vocals.wav / original.wav)");
 }
 

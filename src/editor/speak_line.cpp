@@ -58,15 +58,13 @@ std::optional<fs::path> own_recording(const fs::path& project_folder, const Json
     auto analysis = load_speaker_analysis(project_folder);
     if (!analysis || !*analysis)
         return {};
-    fs::path vocals = voice_dir(project_folder) / "vocals.wav";
-    auto voice = run_voice_clone_step(
-        {.project_folder = project_folder,
-         .speaker = speaker,
-         .file_name = name,
-         .source_audio = path_exists(vocals) ? vocals : voice_dir(project_folder) / "original.wav",
-         .turns = (*analysis)->turns,
-         .settings = record},
-        std::move(stop));
+    auto voice = run_voice_clone_step({.project_folder = project_folder,
+                                       .speaker = speaker,
+                                       .file_name = name,
+                                       .source_audio = film_voices(project_folder),
+                                       .turns = (*analysis)->turns,
+                                       .settings = record},
+                                      std::move(stop));
     if (!voice)
         log_warn(EDITOR_LOG, "[Editor] No recording of speaker {}: {}", speaker, voice.error());
     return voice && *voice ? std::optional((*voice)->reference) : std::nullopt;

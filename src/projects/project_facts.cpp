@@ -46,6 +46,12 @@ fs::path resolve_with_legacy_path(const fs::path& project_dir, fs::path (*subfol
     return legacy;
 }
 
+fs::path film_voices(const fs::path& project_dir)
+{
+    fs::path vocals = resolve_with_legacy_path(project_dir, voice_dir, "vocals.wav");
+    return path_exists(vocals) ? vocals : resolve_with_legacy_path(project_dir, voice_dir, "original.wav");
+}
+
 std::optional<fs::path> find_source_file(const Json& record, const fs::path& project_dir)
 {
     for (auto [member, folder] : {std::pair{"original_video_filename", "video"}, // tools have the other

@@ -23,6 +23,10 @@ fs::path video_dir(const fs::path& project_dir); // the source, cleaned.mp4, tar
 fs::path resolve_with_legacy_path(const fs::path& project_dir, fs::path (*subfolder)(const fs::path&),
                                   std::string_view name);
 
+// Where the film's people are heard: alone, or with all else while nobody has separated them. It may be
+// missing.
+fs::path film_voices(const fs::path& project_dir);
+
 // The file that the project was made from: its copy in the project's folder, else where the user had it,
 // which may be gone. Nothing when the record names none.
 std::optional<fs::path> find_source_file(const Json& record, const fs::path& project_dir);

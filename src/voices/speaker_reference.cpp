@@ -103,23 +103,6 @@ Result<bool> extract_speaker_audio(const SpeakerVoiceRequest& request, const fs:
     return true;
 }
 
-// The same recording without its pauses, where that leaves enough.
-fs::path clean_reference(const SpeakerVoiceRequest& request, const fs::path& recording, std::stop_token stop)
-{
-    const fs::path cleaned = recording.parent_path() / (request.file_name + "_vad.wav");
-    Result<double> speech = with_model("silero-vad", stop, [&](const fs::path& model) {
-        return extract_speech_wav(recording, cleaned, model / "silero_vad.onnx", stop);
-    });
-    if (speech && *speech >= SHORTEST)
-        return cleaned;
-    log_warn(LOG, "[Pipeline] Speaker {}: {}, using raw reference", request.speaker,
-             speech ? fmt::format("Silero VAD speech too short ({:.1f}s)", *speech)
-                    : fmt::format("Silero VAD failed ({})", speech.error()));
-    std::error_code ignored;
-    fs::remove(cleaned, ignored);
-    return recording;
-}
-
 std::string find_gender(const SpeakerVoiceRequest& request, const fs::path& recording, std::stop_token stop)
 {
     if (request.gender != Gender::Unknown)
@@ -145,13 +128,31 @@ Result<std::optional<SpeakerVoice>> run_voice_clone_step(const SpeakerVoiceReque
         return failure("Failed to extract audio for speaker {}: {}", request.speaker, extracted.error());
     std::optional<SpeakerVoice> voice;
     if (extracted && *extracted && request.clone)
-        voice = {clean_reference(request, recording, stop), std::string(CLONE_VOICE)};
+        voice = {only_speech(recording, recording.parent_path() / (request.file_name + "_vad.wav"), stop),
+                 std::string(CLONE_VOICE)};
     else if (extracted && *extracted)
         voice = apply_role_voice_settings(request.project_folder, request.settings, request.language,
                                           find_gender(request, recording, stop), request.used, stop);
     if (stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     return voice;
+}
+
+fs::path only_speech(const fs::path& recording, const fs::path& cleaned, std::stop_token stop)
+{
+    Result<double> speech = with_model("silero-vad", stop, [&](const fs::path& model) {
+        return extract_speech_wav(recording, cleaned, model / "silero_vad.onnx", stop);
+    });
+    if (speech && *speech >= SHORTEST) {
+        log_info(LOG, "[Pipeline] Clone reference {}: {:.1f}s of speech in {:.1f}s", recording, *speech,
+                 wav_duration_secs(recording).value_or(0));
+        return cleaned;
+    }
+    log_warn(LOG, "[Pipeline] Clone reference {} is used with its pauses: {}", recording,
+             speech ? fmt::format("Silero VAD speech too short ({:.1f}s)", *speech) : speech.error());
+    std::error_code ignored;
+    fs::remove(cleaned, ignored);
+    return recording;
 }
 
 std::optional<SpeakerVoice> apply_role_voice_settings(const fs::path& project_folder, const Json& settings,

@@ -35,6 +35,11 @@ struct SpeakerVoice {
 Result<std::optional<SpeakerVoice>> run_voice_clone_step(const SpeakerVoiceRequest& request,
                                                          std::stop_token stop);
 
+// The recording without its pauses and its music, which an engine would imitate too; it is written to
+// `cleaned`. The recording itself where less than a second of speech is found.
+std::filesystem::path only_speech(const std::filesystem::path& recording,
+                                  const std::filesystem::path& cleaned, std::stop_token stop);
+
 // A built-in role for whoever has no recording to tell the voice by.
 std::optional<SpeakerVoice> apply_role_voice_settings(const std::filesystem::path& project_folder,
                                                       const Json& settings, std::string_view language,

@@ -9,6 +9,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "media/wav.h"
+#include "projects/project_facts.h"
 #include "subtitles/srt.h"
 #include "voices/clip_track.h"
 #include "voices/cue_speech.h"
@@ -24,14 +25,12 @@ std::optional<fs::path> find_reference(const EngineRules& rules, const Synthesis
 {
     if (request.reference)
         return request.reference;
-    const fs::path voice = request.subtitles.parent_path().parent_path() / "voice";
-    for (const char* name : {"vocals.wav", "original.wav"})
-        if (path_exists(voice / name)) {
-            log_info(rules.log,
-                     "[{}] No reference audio provided; using project vocals as voice-clone reference: {}",
-                     rules.tag, (voice / name).string());
-            return voice / name;
-        }
+    if (fs::path voices = film_voices(request.subtitles.parent_path().parent_path()); path_exists(voices)) {
+        log_info(rules.log,
+                 "[{}] No reference audio provided; using project vocals as voice-clone reference: {}",
+                 rules.tag, voices.string());
+        return voices;
+    }
     log_warn(rules.log, "[{}] No reference audio available: nothing tells the model how to sound", rules.tag);
     return {};
 }

@@ -17,12 +17,6 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr const char* VOICES = "speaker_voice_map";
 
-fs::path heard_in(const fs::path& project_dir)
-{
-    fs::path vocals = voice_dir(project_dir) / "vocals.wav";
-    return path_exists(vocals) ? vocals : voice_dir(project_dir) / "original.wav";
-}
-
 }
 
 VoiceFinder::VoiceFinder()
@@ -93,7 +87,7 @@ Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const st
         found = TRY(m_finder.own_or_role({.project_folder = m_context.project_dir,
                                           .speaker = speaker,
                                           .file_name = file_name,
-                                          .source_audio = heard_in(m_context.project_dir),
+                                          .source_audio = film_voices(m_context.project_dir),
                                           .turns = m_analysis.turns,
                                           .language = m_plan.language,
                                           .settings = m_context.project,
@@ -123,7 +117,7 @@ Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const st
 Gender SpeakerVoices::hear_gender(const std::string& speaker)
 {
     if (!m_sound) {
-        Result<GenderAudio> sound = load_gender_audio(heard_in(m_context.project_dir), m_context.stop);
+        Result<GenderAudio> sound = load_gender_audio(film_voices(m_context.project_dir), m_context.stop);
         if (!sound)
             log_warn(LOG, "[Pipeline] Speakers' genders cannot be heard: {}", sound.error());
         m_sound = std::move(sound).value_or(GenderAudio{});

@@ -5,22 +5,19 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "media/wav.h"
-#include "models/model_registry.h"
 #include "pipeline/given_voices.h"
 #include "projects/project_facts.h"
 #include "settings/config.h"
 #include "speakers/gender_native.h"
-#include "speech/vad_analyzer.h"
 #include "subtitles/srt.h"
 #include "voices/role_choice.h"
+#include "voices/speaker_reference.h"
 #include "voices/tts_platform.h"
 #include "voices/voice_reference.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
-constexpr double LEAST_SPEECH = 1; // seconds that a voice can be cloned from
 
 // ---- What is spoken ----
 
@@ -51,10 +48,7 @@ Result<fs::path> freeze_subtitles(const StepContext& context)
 
 std::string film_gender(const StepContext& context)
 {
-    fs::path voices = voice_dir(context.project_dir) / "vocals.wav";
-    if (!path_exists(voices))
-        voices = voice_dir(context.project_dir) / "original.wav";
-    Result<GenderEstimate> heard = detect_file_gender(voices, context.stop);
+    Result<GenderEstimate> heard = detect_file_gender(film_voices(context.project_dir), context.stop);
     if (!heard)
         log_warn(LOG, "[Pipeline] Gender detection failed: {}, will pick any voice", heard.error());
     return std::string(gender_text(heard ? heard->gender : Gender::Unknown));
@@ -72,28 +66,6 @@ std::optional<fs::path> builtin_voice(const StepContext& context, const SpeechPl
         }
     }
     return ensure_role_audio(context.project_dir, settings, shared_s3_client(), context.stop);
-}
-
-// Without music and silence, which an engine would imitate too.
-fs::path only_speech(const StepContext& context, const fs::path& reference)
-{
-    if (!ensure_model("silero-vad", context.stop)) {
-        log_warn(LOG, "[Pipeline] Failed to download Silero VAD model, using original reference");
-        return reference;
-    }
-    fs::path speech = voice_dir(context.project_dir) / "clone_ref_vad.wav";
-    Result<double> seconds = extract_speech_wav(
-        reference, speech, model_folder(*find_model("silero-vad")) / "silero_vad.onnx", context.stop);
-    if (seconds && *seconds >= LEAST_SPEECH) {
-        log_info(LOG, "[Pipeline] Clone reference speech extracted with Silero VAD: {:.1f}s → {:.1f}s",
-                 wav_duration_secs(reference).value_or(0), *seconds);
-        return speech;
-    }
-    log_warn(LOG, "[Pipeline] Silero VAD: {}, using original reference",
-             seconds ? fmt::format("extracted speech too short ({:.1f}s)", *seconds) : seconds.error());
-    std::error_code ignored;
-    fs::remove(speech, ignored);
-    return reference;
 }
 
 bool names_voice(const Json& project)
@@ -121,7 +93,8 @@ void choose_project_voice(const StepContext& context, SpeechPlan& plan)
     }
     plan.reference = resolve_reference_audio(context.project_dir, context.project);
     if (plan.reference)
-        plan.reference = only_speech(context, *plan.reference);
+        plan.reference =
+            only_speech(*plan.reference, voice_dir(context.project_dir) / "clone_ref_vad.wav", context.stop);
 }
 
 // ---- Which engine ----

@@ -27,11 +27,9 @@ constexpr const char* LOG = "lumastra_lib::pipeline";
 // Listens to the film's voices; the sound is loaded once.
 GenderEar ear_for(const StepContext& context)
 {
-    fs::path audio = voice_dir(context.project_dir) / "vocals.wav";
-    if (!path_exists(audio))
-        audio = voice_dir(context.project_dir) / "original.wav";
     auto loaded = std::make_shared<std::optional<Result<GenderAudio>>>();
-    return [=, stop = context.stop](std::span<const SrtCue> cues) -> Result<std::vector<Gender>> {
+    return [=, audio = film_voices(context.project_dir),
+            stop = context.stop](std::span<const SrtCue> cues) -> Result<std::vector<Gender>> {
         if (!*loaded)
             *loaded = load_gender_audio(audio, stop);
         if (!**loaded)

@@ -96,12 +96,8 @@ SplitLines split_shared_lines(const StepContext& context, const Languages& langu
                  context.project_dir, speakers.error());
     if (!speakers || !*speakers)
         return {std::move(lines)};
-    fs::path audio = voice_dir(context.project_dir) / "vocals.wav";
-    if (!path_exists(audio))
-        audio = voice_dir(context.project_dir) / "original.wav";
-
     const std::vector<PresplitPlan> plans =
-        detect_gender_for_presplit(lines, **speakers, audio, context.stop);
+        detect_gender_for_presplit(lines, **speakers, film_voices(context.project_dir), context.stop);
     std::vector<std::vector<SrtCue>> parts(lines.size());
     std::size_t count = lines.size();
     for (const PresplitPlan& plan : plans) {
