@@ -134,6 +134,7 @@ Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop
         return failure("Failed to create clips dir: {}", system_error(error));
     log_info(EDITOR_LOG, "[Editor] generate_clip: project={}, index={}, prompt_audio={}, quality={}", id,
              index, voice.reference.value_or("").string(), settings.tier);
+    SpokenClips spoken(folder);
     SynthesisOutcome outcome =
         TRY(route_and_synthesize({.tts_model = settings.tier,
                                   .speaker = voice.cloud,
@@ -143,6 +144,7 @@ Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop
                                                 .only_cue = index,
                                                 .clip_folder = clips.path(),
                                                 .language = settings.language,
+                                                .spoken = &spoken,
                                                 .stop = std::move(stop)}}));
     if (!outcome.dropped_cues.empty())
         log_warn(EDITOR_LOG, "[Editor] Regenerated clip {} is incomplete: {}", index,

@@ -185,6 +185,16 @@ std::vector<std::string> cue_emotions(const fs::path& project_folder, std::span<
     return emotions;
 }
 
+std::string voice_mark(const CloudVoice& voice)
+{
+    return voice.speaker.empty() ? voice_mark(voice.reference) : voice.speaker;
+}
+
+Json cloud_recipe(const std::string& voice_mark, const std::string& text, const std::string& emotion)
+{
+    return Json::array({"cloud", voice_mark, text, emotion});
+}
+
 Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const ProfessionalJob& job,
                                                 const ProfessionalPace& speed)
 {
@@ -196,6 +206,7 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
     for (const SrtCue& cue : job.cues)
         total += character_count(cue.text);
 
+    const std::string mark = voice_mark(voice);
     ProfessionalClips spoken;
     for (std::size_t i = 0; i < job.cues.size(); ++i) {
         const SrtCue& cue = job.cues[i];
@@ -204,14 +215,19 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
             spoken.dropped.push_back({cue.index, "empty subtitle text"});
             continue;
         }
+        done += character_count(cue.text);
+        const std::string text = visible_subtitle_text(cue.text);
+        const std::string emotion = job.emotions.empty() ? "" : job.emotions[i];
+        const Json recipe = cloud_recipe(mark, text, emotion);
+        ClipTiming clip = new_clip(cue, job.clip_folder);
+        if (job.spoken && job.spoken->fetch(recipe, clip)) {
+            spoken.clips.push_back(std::move(clip));
+            continue;
+        }
         const auto begin = std::chrono::steady_clock::now();
         ProfessionalFailure kind;
-        Result<> called = call_professional_tts(voice,
-                                                {.text = visible_subtitle_text(cue.text),
-                                                 .emotion = job.emotions.empty() ? "" : job.emotions[i],
-                                                 .output = clip_path(job.clip_folder, cue.index),
-                                                 .stop = job.stop},
-                                                &kind, speed);
+        Result<> called = call_professional_tts(
+            voice, {.text = text, .emotion = emotion, .output = clip.path, .stop = job.stop}, &kind, speed);
         if (job.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         if (!called && kind == ProfessionalFailure::Service) {
@@ -220,13 +236,14 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
             return std::unexpected(called.error());
         }
         if (called) {
-            spoken.clips.push_back(new_clip(cue, job.clip_folder));
+            if (job.spoken)
+                job.spoken->keep(recipe, clip);
+            spoken.clips.push_back(std::move(clip));
         } else {
             log_error(LOG, "[TtsProfessional] Cue {} was not voiced: {} - the timeline keeps a hole here",
                       cue.index, called.error());
             spoken.dropped.push_back({cue.index, called.error()});
         }
-        done += character_count(cue.text);
         if (job.progress)
             job.progress(static_cast<int>(10 + done * 80 / total),
                          fmt::format("Professional TTS cue {}/{}", i + 1, job.cues.size()));

@@ -13,6 +13,7 @@
 #include "base/result.h"
 #include "subtitles/srt.h"
 #include "voices/clip_timing.h"
+#include "voices/spoken_clips.h"
 #include "voices/synthesis_outcome.h"
 
 struct CloudVoice {
@@ -46,10 +47,15 @@ Result<> call_professional_tts(const CloudVoice& voice, const ProfessionalReques
 std::vector<std::string> cue_emotions(const std::filesystem::path& project_folder,
                                       std::span<const SrtCue> cues);
 
+// For SpokenClips: what tells the voice from others, and what a line's speech depends on.
+std::string voice_mark(const CloudVoice& voice);
+Json cloud_recipe(const std::string& voice_mark, const std::string& text, const std::string& emotion);
+
 struct ProfessionalJob {
     std::span<const SrtCue> cues;
     std::span<const std::string> emotions; // of each cue
     std::filesystem::path clip_folder;     // gets a clip for each cue, and clips_metadata.json
+    SpokenClips* spoken = nullptr; // where lines are looked up before they are paid for; null: nowhere
     SynthesisProgress progress;
     std::stop_token stop;
 };

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/system.h"
 #include "base/text.h"
 #include "media/wav.h"
 #include "projects/project_facts.h"
@@ -66,10 +67,10 @@ class Synthesis
 {
 public:
     Synthesis(const EngineRules& rules, const SynthesisRequest& request, SpeechModel& model,
-              ClonedVoice& voice, fs::path clip_folder, std::vector<SrtCue> cues)
+              ClonedVoice& voice, std::string voice_mark, fs::path clip_folder, std::vector<SrtCue> cues)
         : m_rules(rules), m_request(request), m_model(model), m_voice(voice),
-          m_clip_folder(std::move(clip_folder)), m_cues(std::move(cues)), m_rate(model.sample_rate()),
-          m_onsets(read_voice_onsets(request.onsets_file))
+          m_voice_mark(std::move(voice_mark)), m_clip_folder(std::move(clip_folder)), m_cues(std::move(cues)),
+          m_rate(model.sample_rate()), m_onsets(read_voice_onsets(request.onsets_file))
     {}
 
     Result<SynthesisOutcome> run()
@@ -146,6 +147,12 @@ private:
             return {};
         }
 
+        const Json recipe = recipe_of(cue, prepared, window, clip.onset);
+        if (m_request.spoken && m_request.spoken->fetch(recipe, clip)) {
+            add_clip(std::move(clip), window);
+            return {};
+        }
+
         Result<SpokenCue> spoken = speak_guarded({cue.index, prepared, window});
         if (m_request.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
@@ -153,7 +160,11 @@ private:
             spoken = failure("{}", fmt::join(spoken->troubles, "; "));
         else if (!spoken && m_rules.error_ends == ErrorEnds::Call)
             return std::unexpected(spoken.error());
-        Result<> kept = spoken ? keep_clip(std::move(clip), *spoken, window) : failure("{}", spoken.error());
+        Result<> kept = spoken ? write_clip(clip, *spoken) : failure("{}", spoken.error());
+        if (kept && m_request.spoken && spoken->troubles.empty())
+            m_request.spoken->keep(recipe, clip);
+        if (kept)
+            add_clip(std::move(clip), window);
         if (!kept && kept.error().kind == ErrorKind::DiskFull)
             return kept;
         if (!kept)
@@ -162,6 +173,14 @@ private:
             drop(cue, fmt::format("{} of its chunks failed: {}", spoken->troubles.size(),
                                   fmt::join(spoken->troubles, "; ")));
         return {};
+    }
+
+    // All that the clip's samples depend on. Another version of the program may speak otherwise.
+    Json recipe_of(const SrtCue& cue, const std::string& prepared, double window, double onset) const
+    {
+        return Json::array({APP_VERSION, m_rules.tag, m_request.model_folder.filename().string(),
+                            m_voice_mark, m_request.language, prepared, window, onset,
+                            cue.index * m_rules.seed_per_cue});
     }
 
     // A shortage of memory in one line must not cost the others.
@@ -192,7 +211,7 @@ private:
         return {};
     }
 
-    Result<> keep_clip(ClipTiming clip, const SpokenCue& spoken, double window)
+    Result<> write_clip(ClipTiming& clip, const SpokenCue& spoken) const
     {
         const auto lead = saturate<std::size_t>(std::floor(clip.onset * m_rate));
         const std::vector<std::int16_t> samples = clip_samples(spoken.samples, lead, m_rules.dithered);
@@ -201,12 +220,16 @@ private:
         if (spoken.removed_seconds > 0)
             clip.trimmed_duration = round2(spoken.raw_seconds - spoken.removed_seconds);
         clip.final_duration = round2(static_cast<double>(samples.size()) / m_rate);
-        clip.original_duration = clip.effective_duration = round2(window);
         clip.seed = spoken.seed;
         clip.attempts = spoken.attempts;
+        return {};
+    }
+
+    void add_clip(ClipTiming clip, double window)
+    {
+        clip.original_duration = clip.effective_duration = round2(window);
         clip.wsola = "none";
         m_clips.push_back(std::move(clip));
-        return {};
     }
 
     void keep_metadata() const
@@ -246,6 +269,7 @@ private:
     const SynthesisRequest& m_request;
     SpeechModel& m_model;
     ClonedVoice& m_voice;
+    const std::string m_voice_mark;
     const fs::path m_clip_folder;
     const std::vector<SrtCue> m_cues;
     const std::uint32_t m_rate;
@@ -292,7 +316,9 @@ Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisReq
         return std::unexpected(user_cancelled_error());
     if (!voice)
         return std::unexpected(voice.error());
-    return Synthesis(rules, request, *model, **voice, clip_folder, std::move(cues)).run();
+    return Synthesis(rules, request, *model, **voice, request.spoken ? voice_mark(reference) : "",
+                     clip_folder, std::move(cues))
+        .run();
 }
 
 Result<> preload_engine(SpeechEngine& engine, const fs::path& model_folder)

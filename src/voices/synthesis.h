@@ -7,6 +7,7 @@
 #include <string>
 
 #include "voices/engine.h"
+#include "voices/spoken_clips.h"
 #include "voices/synthesis_outcome.h"
 
 struct SynthesisRequest {
@@ -21,6 +22,7 @@ struct SynthesisRequest {
     std::optional<std::filesystem::path> clip_folder;
     std::optional<std::filesystem::path> onsets_file; // when each cue's voice begins
     std::string language;                             // "en", "zh-CN"
+    SpokenClips* spoken = nullptr; // where lines are looked up before they are spoken; null: nowhere
     SynthesisProgress progress;
     std::stop_token
         stop; // asked before each cue, piece and attempt; the call ends with user_cancelled_error()

@@ -38,15 +38,20 @@ Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisR
     const std::string text = cue == cues.end() ? "" : visible_subtitle_text(cue->text);
     if (!has_words(text))
         return failure("No text found in subtitle file");
-    const fs::path clip = request.clip_folder ? clip_path(*request.clip_folder, cue->index) : request.output;
+    ClipTiming clip = new_clip(*cue, request.clip_folder.value_or(""));
+    if (!request.clip_folder)
+        clip.path = request.output;
+    const std::string emotion =
+        cue_emotions(project_of(request.subtitles), cues).at(static_cast<std::size_t>(cue - cues.begin()));
     TRY(call_professional_tts(voice, {.text = text,
-                                      .emotion = cue_emotions(project_of(request.subtitles), cues)
-                                                     .at(static_cast<std::size_t>(cue - cues.begin())),
-                                      .output = clip,
+                                      .emotion = emotion,
+                                      .output = clip.path,
                                       .progress = request.progress,
                                       .stop = request.stop}));
+    if (request.spoken) // the next dub says it as the user has heard it
+        request.spoken->keep(cloud_recipe(voice_mark(voice), text, emotion), clip);
     report(request, 100, "Professional TTS synthesis complete");
-    return SynthesisOutcome{clip, {}, {}};
+    return SynthesisOutcome{clip.path, {}, {}};
 }
 
 Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
@@ -71,6 +76,7 @@ Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
         TRY(professional_cue_loop(voice, {.cues = cues,
                                           .emotions = emotions,
                                           .clip_folder = request.clip_folder.value_or(scratch.path()),
+                                          .spoken = request.spoken,
                                           .progress = request.progress,
                                           .stop = request.stop}));
     if (spoken.sample_rate == 0) // no clip, or none that can be read

@@ -92,6 +92,20 @@ TEST_CASE("Each speaker's lines are spoken with their own voice, where they belo
     CHECK(folder_entries(dub.srt).size() == 5); // nothing of the work stays beside the subtitles
     CHECK(read_srt_file(dub.srt / "target_adjusted.srt.tts_snapshot")->size() == 3);
 
+    // Made again, it is the same, and nobody has spoken.
+    auto spoken = [&] {
+        std::map<fs::path, std::optional<FileStamp>> files;
+        for (const fs::path& file : folder_entries(dub.voice / "spoken"))
+            files[file] = file_stamp(file);
+        return files;
+    };
+    const auto before = spoken();
+    const std::string track = read_file(dub.voice / "target.wav").value();
+    dub.run().value();
+    CHECK(before.size() == 3 * 2);
+    CHECK(spoken() == before);
+    CHECK(read_file(dub.voice / "target.wav").value() == track);
+
     std::stop_source stop;
     stop.request_stop();
     CHECK(dub.run(stop.get_token()).error().contains("user cancelled"));

@@ -115,6 +115,16 @@ TEST_CASE("a speaker's lines: what fails costs its own line, what will never wor
     CHECK(spoken->dropped.at(0).reason == "empty subtitle text");
     CHECK(path_exists(cloud.home / "clips/clips_metadata.json"));
 
+    // No line is paid for twice.
+    SpokenClips kept(cloud.home.path());
+    job.spoken = &kept;
+    for (std::size_t paid : {2, 0}) {
+        const std::size_t before = cloud.service.requests("tts/professional").size();
+        CHECK(professional_cue_loop(cloud.voice, job, AT_ONCE)->clips.size() == 2);
+        CHECK(cloud.service.requests("tts/professional").size() - before == paid);
+    }
+    job.spoken = nullptr;
+
     cloud.service.answer("tts/professional", 429, "");
     spoken = professional_cue_loop(cloud.voice, job, AT_ONCE);
     REQUIRE(spoken);

@@ -102,6 +102,38 @@ TEST_CASE("each line begins where its cue begins")
                                    "96 Concatenating audio clips...", "100 Audio ready"});
 }
 
+TEST_CASE("what was spoken once is not spoken again, and sounds the same")
+{
+    Project project;
+    std::vector<SrtCue> cues = {{.start = 1s, .end = 3s, .text = "stays"},
+                                {.start = 4s, .end = 5s, .text = "much too long for its second"},
+                                {.start = 6s, .end = 8s, .text = "goes"}};
+    project.write(cues);
+    auto speak = [&] {
+        SpokenClips spoken(project.folder.path());
+        project.request.spoken = &spoken;
+        TONES.texts.clear();
+        REQUIRE(project.synthesize());
+        spoken.forget_others();
+        return read_file(project.request.output).value() +
+               read_file(project.folder / "voice/clips/clips_metadata.json").value();
+    };
+    const std::string first = speak();
+    CHECK(TONES.texts.size() == 3);
+    CHECK(speak() == first);
+    CHECK(TONES.texts.empty());
+
+    cues[2].text = "new"; // the wording
+    cues[0].end = 2500ms; // the time that the speech should fill
+    project.write(cues);
+    speak();
+    CHECK(TONES.texts == std::vector<std::string>{"stays", "new"});
+    CHECK(folder_entries(project.folder / "voice/spoken").size() == 3 * 2);
+    REQUIRE(write_wav(project.folder / "voice/vocals.wav", std::vector<std::int16_t>(9), 24000)); // the voice
+    speak();
+    CHECK(TONES.texts.size() == 3);
+}
+
 TEST_CASE("one line alone is neither paced nor joined")
 {
     Project project;

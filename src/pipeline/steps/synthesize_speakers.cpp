@@ -103,7 +103,8 @@ Result<std::vector<std::string>> emotions_of(const StepContext& context, const S
 
 Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPlan& plan,
                                       const VoiceGroup& group, const SpeakerFiles& files,
-                                      const ChosenVoice& voice, const SynthesisProgress& progress)
+                                      const ChosenVoice& voice, SpokenClips& spoken,
+                                      const SynthesisProgress& progress)
 {
     if (!plan.route->engine) {
         std::optional<std::string> token = load_auth_token();
@@ -113,12 +114,13 @@ Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPl
         std::vector<SrtCue> lines = TRY(read_srt_file(files.subtitles));
         CloudVoice cloud{*token, is_cloud_voice_value(voice.voice) ? voice.voice : "", voice.reference};
         const std::vector<std::string> emotions = TRY(emotions_of(context, plan, group));
-        ProfessionalClips spoken = TRY(professional_cue_loop(cloud, {.cues = lines,
-                                                                     .emotions = emotions,
-                                                                     .clip_folder = files.clips,
-                                                                     .progress = progress,
-                                                                     .stop = context.stop}));
-        return std::move(spoken.dropped);
+        ProfessionalClips clips = TRY(professional_cue_loop(cloud, {.cues = lines,
+                                                                    .emotions = emotions,
+                                                                    .clip_folder = files.clips,
+                                                                    .spoken = &spoken,
+                                                                    .progress = progress,
+                                                                    .stop = context.stop}));
+        return std::move(clips.dropped);
     }
     SynthesisOutcome outcome = TRY(route_and_synthesize({.tts_model = std::string(plan.route->tier),
                                                          .synthesis = {.subtitles = files.subtitles,
@@ -126,6 +128,7 @@ Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPl
                                                                        .reference = voice.reference,
                                                                        .clip_folder = files.clips,
                                                                        .language = plan.language,
+                                                                       .spoken = &spoken,
                                                                        .progress = progress,
                                                                        .stop = context.stop}}));
     if (outcome.used_fallback)
@@ -187,7 +190,7 @@ Result<> lay_on_track(const StepContext& context, const SpeechPlan& plan, std::v
 }
 
 Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, const SpeechPlan& plan,
-                                                    const SpeakerAnalysis& analysis, VoiceFinder finder)
+                                                    const SpeakerAnalysis& analysis, SpokenClips& spoken)
 {
     std::vector<VoiceGroup> groups = TRY(find_groups(context, plan));
     if (groups.empty())
@@ -196,7 +199,7 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
     for (const VoiceGroup& group : groups)
         labels.push_back(group.speaker);
     const std::vector<std::string> names = speaker_file_names(labels);
-    SpeakerVoices voices(context, plan, analysis, std::move(finder));
+    SpeakerVoices voices(context, plan, analysis);
     SynthesisProgress whole = [&](int percent, std::string_view) { context.report(percent); };
 
     std::vector<DroppedCue> dropped;
@@ -210,7 +213,7 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
         log_info(LOG, "[Pipeline] Synthesizing speaker {} with {} segments, voice: {}", group.speaker,
                  group.cues.size(), voice.voice.empty() ? "the project's" : voice.voice);
         SpeakerFiles files = TRY(write_lines(context, group, names[i]));
-        auto lost = speak(context, plan, group, files, voice,
+        auto lost = speak(context, plan, group, files, voice, spoken,
                           speaker_progress(whole, static_cast<int>(i), static_cast<int>(groups.size())));
         if (context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());

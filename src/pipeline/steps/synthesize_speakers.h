@@ -4,9 +4,10 @@
 #include <vector>
 
 #include "pipeline/steps/speaker_voices.h"
+#include "voices/spoken_clips.h"
 #include "voices/synthesis_outcome.h"
 
 // Speaks the lines of one speaker after the other, then lays all on voice/target.wav by their times. Gives
 // the lines that nobody could speak.
 Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, const SpeechPlan& plan,
-                                                    const SpeakerAnalysis& analysis, VoiceFinder finder = {});
+                                                    const SpeakerAnalysis& analysis, SpokenClips& spoken);

@@ -47,7 +47,8 @@ std::optional<fs::path> find_onsets(const StepContext& context, const SpeechPlan
     return onsets;
 }
 
-Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context, const SpeechPlan& plan)
+Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context, const SpeechPlan& plan,
+                                                     SpokenClips& spoken)
 {
     if (plan.lacks_voice)
         context.tell(VOICE_MISSING);
@@ -60,6 +61,7 @@ Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context,
                        .clip_folder = voice_dir(context.project_dir) / "clips",
                        .onsets_file = onsets,
                        .language = plan.language,
+                       .spoken = &spoken,
                        .progress = [&](int percent, std::string_view) { context.report(percent); },
                        .stop = context.stop}}));
     if (outcome.used_fallback)
@@ -203,8 +205,10 @@ Result<> run_tts_synthesis_step(const StepContext& context)
     context.show_message("pipeline.tts_synthesis.running");
 
     std::optional<SpeakerAnalysis> speakers = find_speakers(context);
-    std::vector<DroppedCue> dropped =
-        TRY(speakers ? synthesize_speakers(context, plan, *speakers) : synthesize_one_voice(context, plan));
+    SpokenClips spoken(context.project_dir); // outlasts a cancel and a failure
+    std::vector<DroppedCue> dropped = TRY(speakers ? synthesize_speakers(context, plan, *speakers, spoken)
+                                                   : synthesize_one_voice(context, plan, spoken));
+    spoken.forget_others();
     if (words_are_missing(plan.subtitles, dropped))
         context.tell(LINES_MISSING);
     if (has_several_speakers(context.project) && !speakers)
