@@ -105,8 +105,8 @@ class VideoToolPage {
                 <div class="tool-project">
                     <button type="button" class="list-detail__item ${isChosen ? "selected" : ""}" data-action="select"
                         data-id="${id}" aria-current="${isChosen}">
-                        <span class="truncate">${name || t("Untitled")}</span>
-                        <small class="truncate text-muted">${title || fileNameOf(source ?? "")}</small>
+                        <span class="two-lines">${name || t("Untitled")}</span>
+                        <small class="two-lines text-muted">${title || fileNameOf(source ?? "")}</small>
                         ${label && html`<span class="status-pill status-${look}">${t(label)}</span>`}
                     </button>
                     <button type="button" class="btn btn-ghost btn-ghost--danger btn-square-md" data-action="delete"
