@@ -52,7 +52,7 @@ std::vector<Piece> pieces_of(const cv::Rect& group, int model_side, cv::Size pic
 {
     const bool is_lying = group.width >= group.height;
     const auto [height, length] = std::minmax(group.width, group.height);
-    const int side = std::max(model_side, 2 * height), longest_part = side * 3 / 4;
+    const int side = std::max(model_side, 2 * height), longest_part = side * 7 / 8;
     const int count = (length + longest_part - 1) / longest_part;
     std::vector<Piece> pieces;
     for (int i = 0; i < count; i++) {

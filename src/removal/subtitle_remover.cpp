@@ -68,19 +68,22 @@ Result<TextCover> cover_text(const SubtitleRemover& remover, const cv::Mat& pict
                              PaintedAreas* remembered, std::stop_token stop)
 {
     return with_opencv([&]() -> Result<TextCover> {
-        TextCover cover{picture.clone(), soften(mask), cv::boundingRect(mask)};
-        TRY(remover.inpainter->paint_over(cover.painting, mask, remembered, std::move(stop)));
-        return cover;
+        cv::Mat painting = picture.clone();
+        TRY(remover.inpainter->paint_over(painting, mask, remembered, std::move(stop)));
+        cv::Rect place = cv::boundingRect(mask);
+        place =
+            (place + cv::Size(2, 2) - cv::Point(1, 1)) & cv::Rect({}, mask.size()); // where the edge begins
+        return TextCover{place, painting(place).clone(), soften(mask(place))};
     });
 }
 
 void TextCover::lay_over(cv::Mat& picture) const
 {
-    for (int y = bounds.y; y < bounds.y + bounds.height; y++) {
+    for (int y = 0; y < place.height; y++) {
         const auto* share = alpha.ptr<std::uint8_t>(y);
         const auto* painted = painting.ptr<cv::Vec3b>(y);
-        auto* pixels = picture.ptr<cv::Vec3b>(y);
-        for (int x = bounds.x; x < bounds.x + bounds.width; x++)
+        auto* pixels = picture.ptr<cv::Vec3b>(place.y + y) + place.x;
+        for (int x = 0; x < place.width; x++)
             for (int channel = 0; share[x] > 0 && channel < 3; channel++)
                 pixels[x][channel] = static_cast<std::uint8_t>(
                     (painted[x][channel] * share[x] + pixels[x][channel] * (255 - share[x])) / 255);

@@ -28,9 +28,8 @@ Result<FoundText> find_text(const SubtitleRemover& remover, const cv::Mat& pictu
 
 // What covers the text of one picture, and of those that look like it.
 struct TextCover {
-    cv::Mat painting;
-    cv::Mat alpha;   // how much of it shows, 0 to 255
-    cv::Rect bounds; // of what is not 0 in `alpha`
+    cv::Rect place;
+    cv::Mat painting, alpha; // of that size; alpha says how much of the painting shows, 0 to 255
 
     void lay_over(cv::Mat& picture) const;
 };
