@@ -220,7 +220,7 @@ test("What is no film is refused in the form; one whose length nobody knows is t
     change("sourcePathDisplay", "/letter.mp4");
     page.click("#createProjectBtn");
     await page.settle();
-    assert.equal(page.text("#sourcePathError"), "The file is damaged or not a video.");
+    assert.equal(page.text("#sourcePathError"), "The file is damaged or not a video. Choose another file.");
     assert.equal(hasCreated(), false);
     failure = "Cannot parse duration";
     page.click("#createProjectBtn");

@@ -180,7 +180,7 @@ const BATCH_ACTIONS = {
         await changeBatchQueue(() => api.post("/batch/start"), t("Failed to start"), () => toast(t("Starting queue"), "success"));
     },
     "queue-cancel": async () => {
-        const question = t("Stop all films in the queue?");
+        const question = t("Stop all videos in the queue?");
         if (!(await showConfirm(question, { confirmText: t("Cancel All"), cancelText: t("Back") }))) return;
         wasQueueCancelled = true;
         await changeBatchQueue(() => api.post("/batch/cancel"), t("Failed to cancel"), () => toast(t("Queue cancelled"), "info"));
@@ -190,7 +190,7 @@ const BATCH_ACTIONS = {
         changeBatchQueue(() => api.post(`/batch/items/${batchItemIdOf(button)}/retry`), t("Failed to retry")),
     "queue-remove": async (button) => {
         const id = batchItemIdOf(button);
-        if (!(await showConfirm(t("Remove this film from the queue?"), { confirmText: t("Remove") }))) return;
+        if (!(await showConfirm(t("Remove this video from the queue?"), { confirmText: t("Remove") }))) return;
         await changeBatchQueue(() => api.delete(`/batch/items/${id}`), t("Failed to remove"));
     },
 };

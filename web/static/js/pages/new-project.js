@@ -36,7 +36,7 @@ async function showNewProjectForm() {
                     <input type="file" id="sourceFileInput" accept="${NEW_PROJECT_VIDEOS}" hidden>
                     ${ProjectConfigForm.buildFormHTML({ projectType: type, hidePostTranslationOptions: type === 1 })}
                     <p class="form-error form-group" id="createProjectAdvice" role="status"></p>
-                    <button type="submit" class="btn btn-primary btn-lg" id="createProjectBtn">${t("New Project")}</button>
+                    <button type="submit" class="btn btn-primary btn-lg" id="createProjectBtn">${t("Create Project")}</button>
                     <div class="project-creation" id="projectCreation" hidden>
                         <span role="status">${t("Creating project...")}</span>
                         <span data-part="percent"></span>
