@@ -101,7 +101,8 @@ test("Nothing on any page, in any dialog, keeps anybody out", async (t) => {
 
 // An artificial language, 40 % longer than English.
 const LONGER = `
-    for (const [key, text] of Object.entries(I18N._dict)) {
+    for (const [key, entry] of Object.entries(I18N._dict)) {
+        const text = entry.other ?? entry; // with plural forms
         I18N._dict[key] = text + " " + "lorem ipsum ".repeat(text.length).slice(0, Math.ceil(text.length * 0.4));
     }
     I18N.translateDOM();
