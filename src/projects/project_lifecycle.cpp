@@ -101,7 +101,7 @@ Result<> move_folder(const fs::path& from, const fs::path& to)
     for (int attempt = 1;; ++attempt) {
         std::error_code error;
         if (!change_unless_in_use(from, [&] { fs::rename(from, to, error); }))
-            return failure("{} is in use", from.string());
+            return coded_failure("ERR_PIPELINE_BUSY", "{} is in use", from.string());
         if (!error)
             return {};
         log_warn(LOG, "[Project] Rename attempt {} failed: {}", attempt, error.message());
@@ -188,10 +188,13 @@ Result<> rename_project_files(const std::string& id, const std::string& name)
     fs::path target = project->folder.parent_path() / name;
     if (is_name_taken(target, id))
         return name_taken();
-    if (target != project->folder && !move_folder(project->folder, target))
-        return coded_failure("ERR_PROJECT_DIR_FAILED",
-                             "Failed to rename project. Please close any open previews or audio playback and "
-                             "try again.");
+    if (target != project->folder)
+        if (Result<> moved = move_folder(project->folder, target); !moved)
+            return parse_error_code(moved.error())
+                       ? std::move(moved)
+                       : coded_failure("ERR_PROJECT_DIR_FAILED",
+                                       "Failed to rename project. Please close any open previews or audio "
+                                       "playback and try again.");
     if (Result<fs::path> saved = change_record(id, [&](Json& record) { record["name"] = name; }); !saved) {
         log_error(LOG, "[Project] Failed to save renamed project: {}", saved.error());
         return coded_failure(saved.error().kind, "ERR_PROJECT_DIR_FAILED", "Failed to save renamed project");
@@ -216,7 +219,7 @@ Result<> delete_project_files(const std::string& id)
     if (!unfinished)
         return failed(unfinished.error());
     if (Result<> moved = move_folder(project->folder, *unfinished); !moved)
-        return failed(moved.error());
+        return parse_error_code(moved.error()) ? std::move(moved) : failed(moved.error());
     // The project is gone now; what does not go with it is tried again at the next start.
     std::error_code error;
     if (fs::remove_all(*unfinished, error); error)

@@ -159,8 +159,8 @@ TEST_CASE_FIXTURE(EmptyStore, "A folder that something works in stays where it i
     {
         Result<PathUse> use = PathUse::begin(*project_dir_by_id(id));
         REQUIRE(use);
-        CHECK(rename_project_files(id, "calm").error().starts_with("[ERR_PROJECT_DIR_FAILED]"));
-        CHECK(delete_project_files(id).error().starts_with("[ERR_PROJECT_DIR_FAILED]"));
+        CHECK(rename_project_files(id, "calm").error().starts_with("[ERR_PIPELINE_BUSY]"));
+        CHECK(delete_project_files(id).error().starts_with("[ERR_PIPELINE_BUSY]"));
         CHECK(load_project_record(id)->at("name") == "busy");
     }
     CHECK(delete_project_files(id));

@@ -242,7 +242,7 @@ function drawRun() {
 
     const button = (action) => document.querySelector(`.work-bar [data-action=${action}]`);
     showCancelButton(!pipelineRun.ended && pipelineRun.detach.length > 0);
-    button("editor").disabled = !["finished", "paused"].includes(pipelineRun.ended);
+    button("editor").disabled = !pipelineRun.ended;
     button("preview").disabled = pipelineRun.ended !== "finished";
 }
 
