@@ -3,9 +3,9 @@
 #include "commands/tables.h"
 #include "editor/clips.h"
 #include "editor/edit_copy.h"
+#include "editor/open_for_change.h"
 #include "editor/retranslate.h"
 #include "editor/speaker_check.h"
-#include "projects/project_edit.h"
 #include "shell/file_dialogs.h"
 #include "shell/window_shell.h"
 
@@ -86,18 +86,22 @@ Result<JsonRecord> has_edits(const std::string& project_id)
 
 Result<JsonRecord> discard(const std::string& project_id)
 {
-    const auto [edits, wording, clips] = TRY(discard_edits(project_id));
-    return JsonRecord{{"discarded_settings", edits.settings},
-                      {"discarded_srt", edits.srt},
-                      {"discarded_wording", wording},
-                      {"discarded_source", edits.source},
-                      {"discarded_speakers", edits.speakers},
-                      {"discarded_emotions", edits.emotions},
-                      {"clips_removed", clips}};
+    const auto [edits, clips] = TRY(discard_edits(project_id));
+    return JsonRecord{{"discarded_settings", edits.settings}, {"discarded_srt", edits.srt},
+                      {"discarded_wording", false}, // what the machine said stays true
+                      {"discarded_source", edits.source},     {"discarded_speakers", edits.speakers},
+                      {"discarded_emotions", edits.emotions}, {"clips_removed", clips}};
+}
+
+Result<> apply_settings(const std::string& project_id)
+{
+    TRY(open_for_change(project_id));
+    return apply_edit_settings(project_id);
 }
 
 Result<JsonRecord> apply_srt(const std::string& project_id)
 {
+    TRY(open_for_change(project_id));
     int clips = TRY(apply_edit_srt(project_id));
     return JsonRecord{{"success", true}, {"clips_removed", clips}};
 }
@@ -145,7 +149,7 @@ std::vector<Command> editor_commands()
         command("editor_update_settings", Runs::InOrder, {"projectId", "settings"},
                 succeeds(update_edited_settings)),
         command("editor_set_font", Runs::InOrder, {"projectId", "fontFamily"}, succeeds(set_edited_font)),
-        command("editor_apply_settings", Runs::InOrder, {"projectId"}, succeeds(apply_edit_settings)),
+        command("editor_apply_settings", Runs::InOrder, {"projectId"}, succeeds(apply_settings)),
         command("editor_apply_srt", Runs::InOrder, {"projectId"}, apply_srt),
         command("editor_discard_edits", Runs::InOrder, {"projectId"}, discard),
         command("editor_has_edits", Runs::InOrder, {"projectId"}, has_edits),

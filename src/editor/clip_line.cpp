@@ -1,16 +1,19 @@
 #include "editor/clip_line.h"
 
+#include <algorithm>
+
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "editor/log.h"
+#include "editor/open_for_change.h"
 #include "projects/project_facts.h"
 #include "speakers/cue_speakers.h"
 #include "voices/clip_timing.h"
 
-Result<ClipLine> find_clip_line(const fs::path& project_folder, Track track, std::int32_t index)
+Result<ClipLine> find_clip_line(const EditedProject& project, Track track, std::int32_t index)
 {
-    const fs::path file = track == Track::Source ? source_file(project_folder) : target_file(project_folder);
+    const fs::path file = track == Track::Source ? source_file(project.folder) : target_file(project);
     if (!path_exists(file))
         return coded_failure("ERR_FILE_NOT_FOUND", "{} not found", file.filename().string());
     std::vector<SrtCue> cues = TRY(read_srt_file(file));
@@ -19,7 +22,7 @@ Result<ClipLine> find_clip_line(const fs::path& project_folder, Track track, std
     const auto place = static_cast<std::size_t>(index) - 1;
     ClipLine line{cues[place], {}};
     if (track == Track::Target) {
-        if (auto speakers = find_cue_speakers(project_folder, cues))
+        if (auto speakers = find_cue_speakers(project.folder, cues))
             line.speaker = (*speakers)[place];
         else
             log_warn(EDITOR_LOG, "[Editor] load speaker analysis failed: {}", speakers.error());
@@ -33,11 +36,23 @@ fs::path clip_of(const fs::path& project_folder, Track track, std::int32_t index
                      index);
 }
 
+bool has_same_voice(const Json& one, const Json& other, const std::string& speaker)
+{
+    const std::string own = speaker.empty() ? "speaker_voice_map" : "speaker_voice_map." + speaker;
+    return std::ranges::none_of(
+        std::initializer_list<std::string_view>{own, "enable_multi_speaker", "voice_clone_mode",
+                                                "target_role", "custom_ref_audio_path", "tts_model",
+                                                "bytedance_speaker"},
+        [&](std::string_view setting) {
+            return json_values_differ(json_get_dotted(one, setting), json_get_dotted(other, setting));
+        });
+}
+
 Result<EditedProject> store_clip(const std::string& id, Track track, const ClipLine& line,
                                  const fs::path& clip)
 {
-    EditedProject project = TRY(open_edited_project(id));
-    Result<ClipLine> now = find_clip_line(project.folder, track, line.cue.index);
+    EditedProject project = TRY(open_for_change(id));
+    Result<ClipLine> now = find_clip_line(project, track, line.cue.index);
     if (!now || *now != line)
         return coded_failure("ERR_LINE_CHANGED", "The line was changed while its sound was made");
     const fs::path place = clip_of(project.folder, track, line.cue.index);

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "editor/line_files.h"
-#include "projects/project_edit.h"
 #include "subtitles/srt.h"
 
 struct ClipLine {
@@ -19,9 +18,11 @@ struct ClipLine {
     }
 };
 
-// The caller holds the project.
-Result<ClipLine> find_clip_line(const std::filesystem::path& project_folder, Track track, std::int32_t index);
+Result<ClipLine> find_clip_line(const EditedProject& project, Track track, std::int32_t index);
 std::filesystem::path clip_of(const std::filesystem::path& project_folder, Track track, std::int32_t index);
+
+// Whether the speaker's lines sound alike with both records; an empty speaker: everybody's.
+bool has_same_voice(const Json& one, const Json& other, const std::string& speaker = {});
 
 // Fails with ERR_LINE_CHANGED when the line is no longer what the clip was made for. Gives the project, still
 // held, for what else belongs to the clip.

@@ -87,8 +87,11 @@ Result<int> find_spoken_line(const fs::path& project_folder, const ClipLine& lin
     return found->index;
 }
 
-Result<Stretch> find_in_dub(const fs::path& project_folder, const ClipLine& line)
+Result<Stretch> find_in_dub(const EditedProject& project, const ClipLine& line)
 {
+    if (!has_same_voice(*project.record, record_with_edits(project), line.speaker))
+        return failure("its voice is new");
+    const fs::path& project_folder = project.folder;
     const int place = TRY(find_spoken_line(project_folder, line));
     const fs::path track = resolve_with_legacy_path(project_folder, voice_dir, "target.wav");
     if (!path_exists(track))
@@ -115,7 +118,7 @@ Result<LineClip> get_original_clip(const std::string& id, std::int32_t index, st
         return clip_at(clip);
     Result<> made = [&]() -> Result<> {
         fs::path sound = TRY(find_film_sound(project.folder));
-        ClipLine line = TRY(find_clip_line(project.folder, Track::Source, index));
+        ClipLine line = TRY(find_clip_line(project, Track::Source, index));
         project.lock.unlock();
         return make_clip(id, Track::Source, line, {sound, line.cue.start, line.cue.end}, stop);
     }();
@@ -133,8 +136,8 @@ Result<LineClip> get_dubbed_clip(const std::string& id, std::int32_t index, std:
     if (path_exists(clip))
         return clip_at(clip);
     Result<> made = [&]() -> Result<> {
-        ClipLine line = TRY(find_clip_line(project.folder, Track::Target, index));
-        Stretch stretch = TRY(find_in_dub(project.folder, line));
+        ClipLine line = TRY(find_clip_line(project, Track::Target, index));
+        Stretch stretch = TRY(find_in_dub(project, line));
         project.lock.unlock();
         return make_clip(id, Track::Target, line, stretch, stop);
     }();

@@ -6,9 +6,12 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "editor/clip_line.h"
 #include "editor/log.h"
+#include "editor/open_for_change.h"
 #include "projects/file_changes.h"
 #include "projects/project.h"
+#include "projects/project_facts.h"
 
 namespace {
 
@@ -75,19 +78,22 @@ Result<Json> read_object(const fs::path& file)
     return coded_failure(FAILED, "Failed to parse project data");
 }
 
-Result<Json> new_copy(const fs::path& project_folder)
+Json new_copy(const EditedProject& project)
 {
-    Json copy = TRY(read_object(project_folder / "project.json"));
+    Json copy = *project.record;
     copy[JOURNAL] = Json::array();
     return copy;
 }
 
 Result<> change_copy(const std::string& id, const std::function<void(Json& record)>& change)
 {
-    EditedProject project = TRY(open_edited_project(id));
+    EditedProject project = TRY(open_for_change(id));
     const fs::path file = project.folder / "project_edit.json";
-    Json copy = TRY(path_exists(file) ? read_object(file) : new_copy(project.folder));
+    Json copy = path_exists(file) ? TRY(read_object(file)) : new_copy(project);
+    const Json before = copy;
     change(copy);
+    if (!has_same_voice(before, copy))
+        remove_cached_clips(project.folder, id, "voice");
     if (Result<> written = write_user_file(file, pretty_json_text(copy)); !written) {
         log_error(EDITOR_LOG, "[Editor] Failed to write project_edit.json: {}", written.error());
         return coded_failure(written.error().kind, FAILED, "Failed to save project data");
@@ -120,34 +126,29 @@ void assign_voice(Json& record, const std::string& speaker, const std::string& r
     voices[speaker] = {{"ref_audio", nullptr}, {"role", role}};
 }
 
-// Adds the file's way back to what it was before the first edit. False when it was not edited.
-Result<bool> restore(FileChanges& changes, const fs::path& project_folder, const fs::path& file)
+// Adds the way back to what the file was before the first edit.
+Result<> restore(FileChanges& changes, const fs::path& project_folder, const fs::path& file)
 {
     const fs::path snapshot = pre_edit_path(file);
     if (!path_exists(snapshot))
-        return false;
+        return {};
     changes[file.lexically_relative(project_folder)] = TRY(read_file(snapshot));
     changes[snapshot.lexically_relative(project_folder)] = std::nullopt;
-    return true;
+    return {};
 }
 
 }
 
 Result<EditCopy> init_edit(const std::string& id)
 {
-    EditedProject project = TRY(open_edited_project(id));
+    EditedProject project = TRY(open_for_change(id));
     const fs::path file = project.folder / "project_edit.json";
     // No run could begin with a damaged one.
     Result<std::optional<Json>> copy = read_json_or_set_aside(file);
-    if (copy && *copy) {
-        const Json record = TRY(read_object(project.folder / "project.json"));
-        return EditCopy{true, changed_settings(record, **copy)};
-    }
-    Result<> made = [&]() -> Result<> {
-        TRY(std::move(copy));
-        const Json fresh = TRY(new_copy(project.folder));
-        return write_user_file(file, pretty_json_text(fresh));
-    }();
+    if (copy && *copy)
+        return EditCopy{true, changed_settings(*project.record, **copy)};
+    Result<> made = copy ? write_user_file(file, pretty_json_text(new_copy(project)))
+                         : std::unexpected(std::move(copy).error());
     if (!made) {
         log_error(EDITOR_LOG, "[Editor] Failed to create edit copy: {}", made.error());
         return coded_failure(made.error().kind, FAILED, "Failed to prepare editor data");
@@ -179,10 +180,9 @@ Result<std::vector<std::string>> get_changed_keys(const std::string& id)
     EditedProject project = TRY(open_edited_project(id));
     std::vector<std::string> keys;
     if (path_exists(project.folder / "project_edit.json")) {
-        const Json record = TRY(read_object(project.folder / "project.json"));
         const Json copy = TRY(read_object(project.folder / "project_edit.json"));
         for (const std::string& path : edited_fields_of(copy))
-            if (json_values_differ(json_get_dotted(record, path), json_get_dotted(copy, path)))
+            if (json_values_differ(json_get_dotted(*project.record, path), json_get_dotted(copy, path)))
                 keys.push_back(path);
     }
     return keys;
@@ -190,7 +190,7 @@ Result<std::vector<std::string>> get_changed_keys(const std::string& id)
 
 Result<> set_speaker_voice(const std::string& id, const std::string& speaker, const std::string& role)
 {
-    bool has_copy = path_exists(TRY(open_edited_project(id)).folder / "project_edit.json");
+    bool has_copy = path_exists(TRY(open_for_change(id)).folder / "project_edit.json");
     if (!has_copy)
         return change_project(id, [&](Json& record) { assign_voice(record, speaker, role); });
     return change_copy(id, [&](Json& record) {
@@ -201,34 +201,30 @@ Result<> set_speaker_voice(const std::string& id, const std::string& speaker, co
 
 Result<DiscardedEdits> discard_edits(const std::string& id)
 {
-    EditedProject project = TRY(open_edited_project(id));
+    EditedProject project = TRY(open_for_change(id));
     FileChanges changes;
-    auto remove = [&](const char* name) {
-        const bool exists = path_exists(project.folder / name);
-        if (exists)
+    for (const char* name : {"project_edit.json", "srt/target_edit.srt"})
+        if (path_exists(project.folder / name))
             changes[name] = std::nullopt;
-        return exists;
-    };
-    DiscardedEdits discarded;
-    auto& [edits, wording, clips] = discarded;
-    edits.settings = remove("project_edit.json");
-    edits.srt = remove("srt/target_edit.srt");
-    wording = remove("srt/target_machine_wording.json");
-    std::vector<bool> restored;
     for (const fs::path& file : files_edited_in_place(project.folder))
-        restored.push_back(TRY(restore(changes, project.folder, file)));
-    edits.source = restored[0];
-    edits.speakers = restored[1];
-    edits.emotions = restored[2];
-    clips = remove_cached_clips(project.folder, id, "discard_edits");
+        TRY(restore(changes, project.folder, file));
+    auto discards = [&](const fs::path& file) {
+        return changes.contains(file.lexically_relative(project.folder));
+    };
+    const fs::path srt = srt_dir(project.folder);
+    const EditFlags edits{.settings = discards(project.folder / "project_edit.json"),
+                          .srt = discards(srt / "target_edit.srt"),
+                          .source = discards(original_srt_path(srt)),
+                          .speakers = discards(srt / "speakers.json"),
+                          .emotions = discards(srt / "emotions.json")};
+    const int clips = remove_cached_clips(project.folder, id, "discard_edits");
     if (Result<> changed = change_files(project.folder, changes); !changed) {
         log_error(EDITOR_LOG, "[Editor] Failed to discard edits: {}", changed.error());
         return failure("Failed to discard changes: {}", changed.error());
     }
-    log_info(
-        EDITOR_LOG,
-        "[Editor] Discarded edits for project {}: settings={}, srt={}, wording={}, source={}, speakers={}, "
-        "emotions={}, clips={}",
-        id, edits.settings, edits.srt, wording, edits.source, edits.speakers, edits.emotions, clips);
-    return discarded;
+    log_info(EDITOR_LOG,
+             "[Editor] Discarded edits for project {}: settings={}, srt={}, source={}, speakers={}, "
+             "emotions={}, clips={}",
+             id, edits.settings, edits.srt, edits.source, edits.speakers, edits.emotions, clips);
+    return DiscardedEdits{edits, clips};
 }

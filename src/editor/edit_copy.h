@@ -27,8 +27,7 @@ Result<> set_speaker_voice(const std::string& project_id, const std::string& spe
 
 struct DiscardedEdits {
     EditFlags edits;
-    bool wording = false; // what the machine ever said
-    int clips = 0;        // how many sounds of single lines
+    int clips = 0; // how many sounds of single lines
 };
 // Throws all pending changes away, those of the subtitles too.
 Result<DiscardedEdits> discard_edits(const std::string& project_id);

@@ -77,8 +77,9 @@ void change_emotions(FileChanges& changes, const fs::path& project_folder, std::
     const fs::path file = project_folder / EMOTIONS;
     if (!path_exists(file) && std::ranges::all_of(emotions, &std::string::empty))
         return;
-    Json before = read_json_file(file).value_or(Json::array());
     snapshot_pre_edit_file(file, "[]");
+    // A merge forgets what else was heard in its lines; undone, it must not be missing.
+    const Json before = read_json_file(file_in_state(file, EditState::Committed)).value_or(Json::array());
     changes[EMOTIONS] = pretty_json_text(emotion_rows(before, lines, emotions));
 }
 

@@ -5,82 +5,16 @@
 
 #include "base/error_text.h"
 #include "base/events.h"
-#include "base/files.h"
 #include "base/log.h"
-#include "base/text.h"
 #include "editor/log.h"
-#include "projects/project_edit.h"
+#include "editor/machine_wording.h"
+#include "editor/open_for_change.h"
 #include "projects/project_facts.h"
-#include "subtitles/srt.h"
 #include "translation/source_language.h"
 
 namespace {
 
 constexpr const char* FAILED = "ERR_TRANSLATION_FAILED";
-
-std::string without_blanks(std::string_view text)
-{
-    std::u32string kept = to_code_points(text);
-    std::erase_if(kept, is_white_space);
-    return to_utf8(kept);
-}
-
-// ---- What the machine ever said ----
-
-// Knows the user's wording by its not being the machine's. Each translation adds to it, so that one that was
-// undone since is still recognised.
-class MachineWording
-{
-public:
-    explicit MachineWording(const fs::path& project_folder)
-        : m_file(srt_dir(project_folder) / "target_machine_wording.json"), m_texts(read(project_folder))
-    {
-        for (const std::string& text : m_texts) {
-            m_lines.emplace(trim(text));
-            m_flow += without_blanks(text);
-        }
-    }
-
-    bool is_by_hand(std::string_view text, bool rearranged) const
-    {
-        if (m_texts.empty() || trim(text).empty() || m_lines.contains(trim(text)))
-            return false;
-        // A merged line is two of the machine's, a split one part of one.
-        return !rearranged || m_flow.find(without_blanks(text)) == std::string::npos;
-    }
-
-    Result<> add(const std::vector<std::string>& texts)
-    {
-        m_texts.insert(m_texts.end(), texts.begin(), texts.end());
-        return write_file_atomic(m_file, json_text(Json(m_texts)));
-    }
-
-private:
-    // A translation of the whole film that came later than the file takes its place.
-    std::vector<std::string> read(const fs::path& project_folder) const
-    {
-        const fs::path committed = resolve_with_legacy_path(project_folder, srt_dir, "target.srt");
-        auto stamp = file_stamp(m_file), committed_stamp = file_stamp(committed);
-        if (stamp && (!committed_stamp || stamp->modified_ns >= committed_stamp->modified_ns)) {
-            Result<Json> json = read_json_file(m_file);
-            auto texts = json ? read_json_as<std::vector<std::string>>(*json)
-                              : Result<std::vector<std::string>>(std::unexpected(json.error()));
-            if (texts)
-                return *std::move(texts);
-            log_error(EDITOR_LOG, "[Editor] {} is unreadable ({}); falling back to target.srt",
-                      m_file.string(), texts.error());
-        }
-        std::vector<std::string> texts;
-        for (SrtCue& cue : read_srt_file(committed).value_or(std::vector<SrtCue>()))
-            texts.push_back(std::move(cue.text));
-        return texts;
-    }
-
-    fs::path m_file;
-    std::vector<std::string> m_texts;
-    std::set<std::string, std::less<>> m_lines;
-    std::string m_flow; // all of it without blanks
-};
 
 std::vector<std::size_t> find_lines_by_hand(const MachineWording& wording, const RetranslationOrder& order)
 {
@@ -129,11 +63,11 @@ Result<Retranslation> retranslate_all(const std::string& id, const Retranslation
     if (order.texts.size() != order.current.size())
         return coded_failure(FAILED, "texts/current length mismatch: {} vs {}", order.texts.size(),
                              order.current.size());
-    const fs::path folder = TRY(open_edited_project(id)).folder;
-    const Json record = TRY(read_json_file(folder / "project.json"));
-    const TranslationWishes wishes = TRY(read_wishes(record, order.texts));
+    EditedProject project = TRY(open_for_change(id));
+    project.lock.unlock();
+    const TranslationWishes wishes = TRY(read_wishes(*project.record, order.texts));
 
-    MachineWording wording(folder);
+    MachineWording wording(project.folder);
     const std::vector<std::size_t> by_hand = find_lines_by_hand(wording, order);
     const std::vector<std::size_t> locked = order.include_edited ? std::vector<std::size_t>() : by_hand;
     log_info(EDITOR_LOG, "[Editor] retranslate_all: project={}, lines={}, edited={}, locked={}, {}→{}", id,

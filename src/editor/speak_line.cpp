@@ -5,6 +5,7 @@
 #include "editor/clip_line.h"
 #include "editor/clips.h"
 #include "editor/log.h"
+#include "editor/open_for_change.h"
 #include "pipeline/given_voices.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/voice_groups.h"
@@ -26,7 +27,7 @@ struct SpeechSettings {
     std::string tier, language;
 };
 
-// As the next dub will be made: changed settings count once they are committed.
+// As the next dub will be made.
 SpeechSettings speech_settings(const Json& record)
 {
     std::string language = target_language(record);
@@ -119,12 +120,12 @@ void store_timing(const fs::path& project_folder, const fs::path& clip_folder, i
 
 Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop_token stop)
 {
-    EditedProject project = TRY(open_edited_project(id));
+    EditedProject project = TRY(open_for_change(id));
     const fs::path folder = project.folder;
-    const ClipLine line = TRY(find_clip_line(folder, Track::Target, index));
+    const ClipLine line = TRY(find_clip_line(project, Track::Target, index));
+    const Json record = record_with_edits(project);
     project.lock.unlock();
 
-    const Json record = read_json_file(folder / "project.json").value_or(Json::object());
     const SpeechSettings settings = speech_settings(record);
     const LineVoice voice = choose_voice(folder, record, line.speaker, stop);
     const StagingGuard clips(staging_path_beside(voice_dir(folder) / "line", "clips"));
@@ -138,7 +139,7 @@ Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop
     SynthesisOutcome outcome =
         TRY(route_and_synthesize({.tts_model = settings.tier,
                                   .speaker = voice.cloud,
-                                  .synthesis = {.subtitles = target_file(folder),
+                                  .synthesis = {.subtitles = target_file(project),
                                                 .output = clip_path(clips.path(), index),
                                                 .reference = voice.reference,
                                                 .only_cue = index,
@@ -162,9 +163,7 @@ Result<bool> preload_speech(const std::string& id, std::stop_token stop)
                  id);
         return false;
     }
-    const fs::path folder = TRY(open_edited_project(id)).folder;
-    const SpeechSettings settings =
-        speech_settings(read_json_file(folder / "project.json").value_or(Json::object()));
+    const SpeechSettings settings = speech_settings(record_with_edits(TRY(open_edited_project(id))));
     log_info(EDITOR_LOG, "[Editor] preload_tts: project={}, quality={}, language={}", id, settings.tier,
              settings.language);
     TRY(ensure_speech_models(choose_speech_route(settings.tier, settings.language), std::move(stop)));

@@ -29,10 +29,7 @@ std::vector<std::string> cloned_speakers(const Json& record)
 Result<std::vector<std::string>> check_clone_references(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    Result<Json> record = read_json_file(project.folder / "project.json");
-    if (!record)
-        return failure("Failed to read project file: {}", record.error());
-    std::vector<std::string> silent = cloned_speakers(*record);
+    std::vector<std::string> silent = cloned_speakers(record_with_edits(project));
     if (silent.empty())
         return silent;
     const SpeakerAnalysis analysis = TRY(load_speaker_analysis(project.folder)).value_or(SpeakerAnalysis());

@@ -8,6 +8,7 @@
 #include "editor/line_files.h"
 #include "editor/line_notes.h"
 #include "editor/log.h"
+#include "editor/open_for_change.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "projects/project_sync.h"
@@ -91,7 +92,7 @@ Json read_or(const fs::path& file, Json otherwise)
 Result<std::optional<std::vector<EditedLine>>> load_subtitles(const std::string& id, Track track)
 {
     EditedProject project = TRY(open_edited_project(id));
-    const fs::path file = track == Track::Source ? source_file(project.folder) : target_file(project.folder);
+    const fs::path file = track == Track::Source ? source_file(project.folder) : target_file(project);
     if (!path_exists(file))
         return std::nullopt;
     std::vector<SrtCue> cues = TRY(read_srt_file(file));
@@ -113,13 +114,13 @@ Result<std::optional<std::vector<EditedLine>>> load_subtitles(const std::string&
 Result<int> save_subtitles(const std::string& id, const EditedSubtitles& subtitles)
 {
     const auto& [source, target] = subtitles;
-    EditedProject project = TRY(open_edited_project(id));
+    EditedProject project = TRY(open_for_change(id));
     TRY(make_srt_folder(project.folder));
     FileChanges changes;
     if (source)
         TRY(change_source(changes, project.folder, *source));
     if (target)
-        change_target(changes, project.folder, cues_of(*target));
+        change_target(changes, project, cues_of(*target));
     int clips = TRY(save(project, id, changes));
     log_project_operation(id, "subtitle_edit",
                           fmt::format("Edited {} subtitles", source && target ? "both"
@@ -133,10 +134,10 @@ Result<> import_subtitles(const std::string& id, const fs::path& file)
     std::vector<SrtCue> cues = TRY(read_srt_file(file));
     if (cues.empty())
         return coded_failure(PARSE, "The file holds no subtitles");
-    EditedProject project = TRY(open_edited_project(id));
+    EditedProject project = TRY(open_for_change(id));
     TRY(make_srt_folder(project.folder));
     FileChanges changes;
-    change_target(changes, project.folder, cues);
+    change_target(changes, project, cues);
     changes["srt/target.srt"] = srt_file_text(cues);
     changes[pre_edit_path(CLIP_TIMINGS)] = std::nullopt; // a discard brings the old lines back no more
     TRY(save(project, id, changes));
@@ -146,7 +147,7 @@ Result<> import_subtitles(const std::string& id, const fs::path& file)
 
 Result<> set_segment_speaker(const std::string& id, std::int32_t segment, const std::string& speaker)
 {
-    EditedProject project = TRY(open_edited_project(id));
+    EditedProject project = TRY(open_for_change(id));
     std::optional<SpeakerAnalysis> analysis = TRY(load_speaker_analysis(project.folder));
     if (!analysis)
         return coded_failure("ERR_PIPELINE_FAILED", "Speaker analysis not yet completed");
@@ -172,7 +173,7 @@ Result<Json> load_emotions(const std::string& id)
 
 Result<> save_emotions(const std::string& id, const Json& emotions)
 {
-    EditedProject project = TRY(open_edited_project(id));
+    EditedProject project = TRY(open_for_change(id));
     TRY(make_srt_folder(project.folder));
     const fs::path file = project.folder / "srt/emotions.json";
     snapshot_pre_edit_file(file, "[]");

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "projects/file_changes.h"
+#include "projects/project_facts.h"
 #include "projects/record_files.h"
 
 namespace {
@@ -55,20 +56,20 @@ bool json_differs_from_snapshot(const fs::path& file)
     return now && before && json_values_differ(&*now, &*before);
 }
 
-bool has_settings_edit(const fs::path& folder)
+bool has_settings_edit(const EditedProject& project)
 {
-    Result<Json> edited = read_json_file(folder / "project_edit.json");
-    if (!edited)
-        return false;
-    Json record = read_json_file(folder / "project.json").value_or(Json());
-    return std::ranges::any_of(edited_fields_of(*edited), [&](const std::string& path) {
-        return json_values_differ(json_get_dotted(record, path), json_get_dotted(*edited, path));
-    });
+    Result<Json> edited = read_json_file(project.folder / "project_edit.json");
+    return edited && std::ranges::any_of(edited_fields_of(*edited), [&](const std::string& path) {
+               return json_values_differ(json_get_dotted(*project.record, path),
+                                         json_get_dotted(*edited, path));
+           });
 }
 
 bool has_srt_edit(const fs::path& folder)
 {
     fs::path committed = folder / "srt/target.srt", edited = folder / "srt/target_edit.srt";
+    if (!path_exists(committed)) // a remix says what it heard
+        committed = folder / "srt/original.srt";
     return path_exists(edited) && read_file(committed).value_or("") != read_file(edited).value_or("");
 }
 
@@ -78,10 +79,20 @@ Result<EditedProject> open_edited_project(const std::string& id)
 {
     auto lock = lock_project(id);
     std::optional<StoredProject> project = find_project(id);
+    if (!project && change_record(id, [](Json&) {})) // it was damaged, and is written anew from memory
+        project = find_project(id);
     if (!project)
         return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found {}", id);
     TRY(finish_interrupted_change(project->folder));
-    return EditedProject{std::move(lock), std::move(project->folder)};
+    return EditedProject{std::move(lock), std::move(project->folder), std::move(project->record)};
+}
+
+Json record_with_edits(const EditedProject& project)
+{
+    Json record = *project.record;
+    if (Result<Json> edited = read_record_file(project.folder / "project_edit.json"))
+        take_over(record, *edited);
+    return record;
 }
 
 Result<> apply_edit_settings(const std::string& id)
@@ -123,6 +134,8 @@ Result<int> apply_edit_srt(const std::string& id)
         if (!text)
             return failed(text.error());
         changes["srt/target.srt"] = *std::move(text);
+        if (has_machine_wording(folder)) // written anew behind target.srt, it stays true
+            changes[MACHINE_WORDING] = TRY(read_file(folder / MACHINE_WORDING));
         changes["srt/target_edit.srt"] = std::nullopt;
     }
     int clips = remove_cached_clips(folder, id, "apply_srt");
@@ -133,16 +146,22 @@ Result<int> apply_edit_srt(const std::string& id)
     return clips;
 }
 
+bool has_machine_wording(const fs::path& folder)
+{
+    auto wording = file_stamp(folder / MACHINE_WORDING);
+    auto committed = file_stamp(resolve_with_legacy_path(folder, srt_dir, "target.srt"));
+    return wording && (!committed || wording->modified_ns >= committed->modified_ns);
+}
+
 Result<EditFlags> read_edit_flags(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    const fs::path& folder = project.folder;
-    std::vector<fs::path> in_place = files_edited_in_place(folder);
-    return EditFlags{.settings = has_settings_edit(folder),
-                     .srt = has_srt_edit(folder),
-                     .source = differs_from_snapshot(in_place[0]),
-                     .speakers = json_differs_from_snapshot(in_place[1]),
-                     .emotions = json_differs_from_snapshot(in_place[2])};
+    const fs::path srt = project.folder / "srt";
+    return EditFlags{.settings = has_settings_edit(project),
+                     .srt = has_srt_edit(project.folder),
+                     .source = differs_from_snapshot(original_srt_path(srt)),
+                     .speakers = json_differs_from_snapshot(srt / "speakers.json"),
+                     .emotions = json_differs_from_snapshot(srt / "emotions.json")};
 }
 
 std::vector<std::string> edited_fields_of(const Json& copy)

@@ -2,9 +2,11 @@
 //   project_edit.json     a copy of the record; "_edited_fields" lists the dotted paths that were changed
 //   srt/target_edit.srt   the edited subtitles, beside the committed target.srt
 //   <file>.pre_edit       the state before the first change of a file that the editor changes in place
+// srt/target_machine_wording.json tells the user's wording from the machine's, before and after.
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -22,6 +24,10 @@ Result<> apply_edit_settings(const std::string& id);
 // there were.
 Result<int> apply_edit_srt(const std::string& id);
 
+inline constexpr const char* MACHINE_WORDING = "srt/target_machine_wording.json";
+// Whether that is there and still true: a translation of the whole film that came later takes its place.
+bool has_machine_wording(const fs::path& project_folder);
+
 // What was changed and not yet committed.
 struct EditFlags {
     bool settings = false, srt = false, source = false, speakers = false, emotions = false;
@@ -35,9 +41,13 @@ Result<EditFlags> read_edit_flags(const std::string& id);
 struct EditedProject {
     std::unique_lock<std::mutex> lock;
     fs::path folder;
+    std::shared_ptr<const Json> record;
 };
 // "[ERR_PROJECT_NOT_FOUND] Project not found <id>" when there is none.
 Result<EditedProject> open_edited_project(const std::string& id);
+
+// The record as it will be once the pending settings are committed.
+Json record_with_edits(const EditedProject& project);
 
 // The dotted paths of what an edit copy changes; all else in it may be out of date.
 std::vector<std::string> edited_fields_of(const Json& copy);
@@ -51,8 +61,7 @@ fs::path pre_edit_path(const fs::path& file);
 // As the editor has left the project, or as it was before its uncommitted changes: what a dub was made from.
 enum class EditState { Edited, Committed };
 fs::path file_in_state(const fs::path& file, EditState state);
-// The files that the editor changes in place, each with such a snapshot: first the source subtitles, the
-// speakers and the emotions, then what was made from them.
+// The files that the editor changes in place, each with such a snapshot.
 std::vector<fs::path> files_edited_in_place(const fs::path& project_folder);
 // Before each such change; only the first makes the snapshot. `seed` is what a missing file counts as;
 // without it, a missing file gets none. Fails never: the user's change is worth more than the way back.

@@ -178,8 +178,7 @@ TEST_CASE("Lines are edited, heard, given away, merged, translated again, thrown
 
     CHECK(editor.call("editor_release_tts") == Json{{"success", true}});
     Json discarded = editor.call("editor_discard_edits");
-    for (const char* flag : {"discarded_settings", "discarded_srt", "discarded_wording", "discarded_source",
-                             "discarded_speakers"})
+    for (const char* flag : {"discarded_settings", "discarded_srt", "discarded_source", "discarded_speakers"})
         CHECK(discarded[flag] == true);
     CHECK(editor.load("source").size() == 4);
     CHECK(editor.load("target")[1]["text"] == "Comment allez vous");

@@ -3,8 +3,10 @@
 #include "base/text.h"
 #include "editor/clip_line.h"
 #include "editor/edit_copy.h"
+#include "editor/machine_wording.h"
 #include "editor/project_fixture.h"
 #include "editor/speaker_check.h"
+#include "pipeline/pipeline.h"
 #include "projects/project_edit.h"
 
 namespace {
@@ -18,8 +20,8 @@ struct SpokenFilm : EditedFilm {
               R"({"model": "m", "own": 1, "turns": [{"start": 0, "end": 8, "speaker": "A"}],
             "segment_speakers": {"1": "A", "2": "B", "3": "B", "4": "A"}})");
         write("srt/emotions.json",
-              R"([{"index": 1, "start": 0, "end": 2, "emotion": "happy", "event": "Speech"},
-            {"index": 4, "start": 6, "end": 8, "emotion": "sad", "event": "BGM"}])");
+              R"([{"index": 1, "start": 0.0, "end": 2.0, "emotion": "happy", "event": "Speech"},
+            {"index": 4, "start": 6.0, "end": 8.0, "emotion": "sad", "event": "BGM"}])");
         write("voice/clips/clips_metadata.json",
               R"({"1": {"speed": 1.1}, "2": {"speed": 1.2}, "4": {"speed": 1.4}})");
     }
@@ -38,6 +40,10 @@ struct SpokenFilm : EditedFilm {
             all += fmt::format("{}{}/{}/{}", all.empty() ? "" : "|", line.cue.text, *line.speaker,
                                *line.emotion);
         return all;
+    }
+    ClipLine clip_line(int index) const
+    {
+        return find_clip_line(*open_edited_project(id), Track::Target, index).value();
     }
     void merge_second_and_third() const
     {
@@ -83,6 +89,17 @@ TEST_CASE_FIXTURE(SpokenFilm,
     CHECK(*read_edit_flags(id) == EditFlags{});
     CHECK_FALSE(discard_edits(id)->edits.speakers);
     CHECK(lines() == "Hello/A/happy|Are you there?/B/|Yes/A/sad");
+}
+
+TEST_CASE_FIXTURE(SpokenFilm, "A merge that was taken back is no change")
+{
+    const EditedSubtitles before{load(Track::Source), load(Track::Target)};
+    std::vector<EditedLine> merged = *before.source;
+    merged[2].cue.end = merged[3].cue.end;
+    merged.pop_back();
+    save({.source = merged});
+    save(before);
+    CHECK(*read_edit_flags(id) == EditFlags{});
 }
 
 TEST_CASE_FIXTURE(SpokenFilm, "An edited word changes nothing but its file")
@@ -133,6 +150,41 @@ TEST_CASE_FIXTURE(SpokenFilm, "Subtitles from elsewhere replace the translation,
     CHECK(get_clips_metadata(id)->empty());
 }
 
+TEST_CASE_FIXTURE(SpokenFilm,
+                  "The user's own wording is known as that after it was committed, and after a discard")
+{
+    std::vector<EditedLine> lines = load(Track::Target);
+    auto reword = [&](std::size_t place, const char* text) {
+        lines[place].cue.text = text;
+        save({.target = lines});
+    };
+    reword(0, "Buenos días");
+    REQUIRE(apply_edit_srt(id));
+    reword(1, "Está usted");
+    REQUIRE(discard_edits(id));
+    const MachineWording wording(folder);
+    CHECK(wording.is_by_hand("Buenos días", false));
+    CHECK_FALSE(wording.is_by_hand("Hola", false));
+    CHECK_FALSE(wording.is_by_hand("Sí", false));
+
+    write("srt/target.srt", srt("0-2 Buenos días")); // all translated anew
+    CHECK_FALSE(MachineWording(folder).is_by_hand("Buenos días", false));
+}
+
+TEST_CASE("A remix that was not reworded says what it heard, line by line")
+{
+    const EditedFilm remix(Json{{"project_type", 4}});
+    remix.write("srt/original.srt", srt("0-2 Hello|2-4 Are you|4-6 there?"));
+    std::vector<EditedLine> lines = load_subtitles(remix.id, Track::Target)->value();
+    REQUIRE(lines.size() == 3);
+    REQUIRE(save_subtitles(remix.id, {.target = lines}));
+    CHECK(*read_edit_flags(remix.id) == EditFlags{});
+    lines[1].cue.text = "Is anybody";
+    REQUIRE(save_subtitles(remix.id, {.target = lines}));
+    REQUIRE(apply_edit_srt(remix.id));
+    CHECK(remix.read("srt/target.srt") == srt("0-2 Hello|2-4 Is anybody|4-6 there?"));
+}
+
 TEST_CASE_FIXTURE(EditedFilm, "Settings are changed in a copy, until they are thrown away")
 {
     REQUIRE(change_project(id, [](Json& record) { record["tts_model"] = "fast"; }));
@@ -167,7 +219,7 @@ TEST_CASE_FIXTURE(EditedFilm, "Settings are changed in a copy, until they are th
 
 TEST_CASE_FIXTURE(SpokenFilm, "A clip is stored only for the line that it was made for")
 {
-    ClipLine line = find_clip_line(folder, Track::Target, 3).value();
+    ClipLine line = clip_line(3);
     CHECK(line.speaker == "B");
     write("new.wav", "sound");
     std::vector<EditedLine> entries = load(Track::Source);
@@ -175,11 +227,43 @@ TEST_CASE_FIXTURE(SpokenFilm, "A clip is stored only for the line that it was ma
     save({.source = entries});
     CHECK(store_clip(id, Track::Target, line, folder / "new.wav").error() ==
           "[ERR_LINE_CHANGED] The line was changed while its sound was made");
-    line = find_clip_line(folder, Track::Target, 3).value();
+    line = clip_line(3);
     REQUIRE(store_clip(id, Track::Target, line, folder / "new.wav"));
     CHECK(read("voice/clips/clip_0003.wav") == "sound");
     merge_second_and_third();
     CHECK_FALSE(store_clip(id, Track::Target, line, folder / "new.wav"));
+}
+
+TEST_CASE_FIXTURE(SpokenFilm, "What a run works on is not edited")
+{
+    write("voice/clips/clip_0001.wav", "spoken a moment ago");
+    write("mine.srt", srt("0-4 Uno"));
+    write("new.wav", "sound");
+    const std::vector<EditedLine> entries = load(Track::Target);
+    const ClipLine line = clip_line(1);
+    auto error_of = [](const auto& result) { return result ? ErrorText("none") : result.error(); };
+    const std::function<ErrorText()> changes[] = {
+        [&] { return error_of(save_subtitles(id, {.target = entries})); },
+        [&] { return error_of(import_subtitles(id, folder / "mine.srt")); },
+        [&] { return error_of(set_segment_speaker(id, 1, "B")); },
+        [&] { return error_of(save_emotions(id, Json::array())); },
+        [&] { return error_of(store_clip(id, Track::Target, line, folder / "new.wav")); },
+        [&] { return error_of(init_edit(id)); },
+        [&] {
+            return error_of(update_edited_settings(id, {{"tts_model", "fast"}}));
+        },
+        [&] { return error_of(set_speaker_voice(id, "A", "en-anna")); },
+        [&] { return error_of(discard_edits(id)); },
+    };
+    auto while_running = [](const std::string& project, const std::function<ErrorText()>& change) {
+        return pipeline_runs().open_pipeline_run(project, [&] { return failure("{}", change()); }).error();
+    };
+    for (const auto& change : changes)
+        CHECK(while_running(id, change).starts_with("[ERR_PIPELINE_BUSY]"));
+    CHECK(read("voice/clips/clip_0001.wav") == "spoken a moment ago");
+    CHECK_FALSE(fs::exists(folder / "project_edit.json"));
+    CHECK_FALSE(fs::exists(folder / "srt/target_edit.srt"));
+    CHECK(while_running("another", changes[0]) == "none");
 }
 
 TEST_CASE_FIXTURE(SpokenFilm, "Speakers who say too little to be imitated are named")

@@ -101,6 +101,20 @@ test("A translation typed into an empty line takes its time from its neighbours"
     assert.equal(document.undo(), -1);
 });
 
+test("In a remix, a line without words of its own says those of the film", () => {
+    const document = new EditedSubtitles([], async () => {});
+    document.open(pairLines(film(2), film(2)), { isRemix: true });
+    const type = (...edit) => {
+        document.type(...edit);
+        document.endTyping();
+        return shown(document.lines);
+    };
+    assert.equal(type(0, "target", "own"), "s0|own s1|s1");
+    assert.equal(type(0, "source", "heard"), "heard|own s1|s1");
+    assert.equal(type(1, "source", "heard too"), "heard|own heard too|heard too");
+    assert.equal(type(0, "target", ""), "heard|heard heard too|heard too");
+});
+
 test("Undo takes the whole list back", () => {
     const document = new EditedSubtitles(pairLines(film(9), film(9)), async () => {});
     const first = document.lines;

@@ -8,6 +8,10 @@ const PROJECT_LISTS = {
     4: { path: "/remix", page: "Video Dub", badge: ["dub", "Video Dub"] },
 };
 
+function projectListPath(project) {
+    return (PROJECT_LISTS[projectTypeOf(project)] ?? PROJECT_LISTS[1]).path;
+}
+
 async function loadProject(projectId) {
     const project = await api.get(`/projects/${projectId}`);
     if (!project) throw new Error("[ERR_PROJECT_NOT_FOUND]");

@@ -145,3 +145,8 @@ host.listen("pipeline-event", ({ payload }) => {
     if (!hasEnded) runningProjectId = payload.project_id;
     else if (runningProjectId === payload.project_id) runningProjectId = null;
 });
+
+// Also between two steps, of which the status says nothing.
+function isAtWork({ id, status }) {
+    return isRunningStatus(Number(status)) || runningProjectId === id;
+}

@@ -18,7 +18,9 @@ class EditedSubtitles {
     }
 
     // What stands on disk, also after a discard: nothing before it can come back.
-    open(lines) {
+    // isRemix: a line without words of its own says those of the film.
+    open(lines, { isRemix = false } = {}) {
+        this.isRemix = isRemix;
         this.lines = lines;
         this.saved = { source: entriesOf(lines, "source"), target: entriesOf(lines, "target") }; // null: not known
         this.forget();
@@ -44,8 +46,12 @@ class EditedSubtitles {
             this.typing = { place, column, before: this.lines };
         }
         const { before } = this.typing;
-        const isSame = text.trim() === (before[place][column]?.text ?? "");
-        this.lines = isSame ? before : withText(before, place, column, text.trim());
+        const { source, target } = before[place];
+        const words = text.trim() || (this.isRemix && column === "target" && target && source?.text) || "";
+        const isSame = words === (before[place][column]?.text ?? "");
+        this.lines = isSame ? before : withText(before, place, column, words);
+        const follows = this.isRemix && column === "source" && target?.text === source.text;
+        if (follows && !isSame) this.lines = withText(this.lines, place, "target", words);
     }
 
     endTyping() {

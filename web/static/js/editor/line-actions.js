@@ -23,6 +23,7 @@ function showChangedLines(before) {
         editor.search.place = lines.indexOf(before[editor.search.place]);
         renderEditorEntries();
     }
+    showSpeakers();
     showHistoryButtons();
 }
 
@@ -74,6 +75,8 @@ function typeInLine(field) {
 function _handleEditBlur(field) {
     const editor = _editorState;
     if (!field.isConnected) return undefined;
+    // What was put there without a key, by a tool for the disabled say, counts too.
+    if (field.value !== field.defaultValue) editor.document.type(placeOfLine(field), field.dataset.column, field.value);
     editor.document.endTyping();
     const row = field.closest(".editor-row");
     refreshLine(placeOfLine(row), row);
@@ -132,26 +135,35 @@ function _doSplitLine(place, position) {
 
 // --- Who speaks ---
 
+// The parts of a line that was split between a low and a high voice, "SPEAKER_00__MALE" say, are one person's.
+function personOf(speaker) {
+    return speaker?.replace(/__(FE)?MALE(__)?$/, "");
+}
+
 // Those that say a line or have a voice.
 function speakersOf({ document: edited, project }) {
-    const speaking = edited.lines.map(({ source }) => source?.speaker).filter(Boolean);
-    return [...new Set([...speaking, ...Object.keys(project.speaker_voice_map ?? {})])].sort();
+    const speaking = edited.lines.map(({ source }) => source?.speaker);
+    const labels = [...new Set([...speaking, ...Object.keys(project.speaker_voice_map ?? {})])];
+    return [...new Set(labels.map(personOf))].filter(Boolean).sort();
 }
 
 // One who is not known shows as the first.
+function speakerNumber(speaker) {
+    return Math.max(_editorState.speakers.indexOf(personOf(speaker)), 0);
+}
+
 function speakerLabel(speaker) {
-    return `S${Math.max(_editorState.speakers.indexOf(speaker), 0) + 1}`;
+    return `S${speakerNumber(speaker) + 1}`;
 }
 
 function speakerBadge(speaker) {
-    const color = Math.max(_editorState.speakers.indexOf(speaker), 0) % 5;
-    return html`<span class="speaker-badge speaker-badge--${color}">${speakerLabel(speaker)}</span>`;
+    return html`<span class="speaker-badge speaker-badge--${speakerNumber(speaker) % 5}">${speakerLabel(speaker)}</span>`;
 }
 
 function _renderSpeakerCell({ speaker }) {
     const { project } = _editorState;
     if (!project.enable_multi_speaker) return html`<span title="${t("Speaker")}">${speakerBadge(null)}</span>`;
-    const name = speaker ?? t("Unknown");
+    const name = personOf(speaker) || t("Unknown");
     return html`
         <button type="button" data-action="speaker" title="${name}" aria-label="${t("Speaker")}: ${name}">
             ${speakerBadge(speaker)}
@@ -160,7 +172,7 @@ function _renderSpeakerCell({ speaker }) {
 
 function showSpeakerSwitcher(place, button) {
     const { speakers } = _editorState;
-    const current = editedLines()[place].source.speaker;
+    const current = personOf(editedLines()[place].source.speaker);
     const item = (id, badge, name) => html`
         <button type="button" class="context-menu__item" role="menuitemradio" aria-checked="${id === current}"
             data-action="choose" data-id="${id}">${badge}${name}</button>`;
@@ -170,19 +182,15 @@ function showSpeakerSwitcher(place, button) {
             speakers.map((id) => item(id, speakerBadge(id), id)),
             item(nextSpeakerId(speakers), ICONS.plus, t("New speaker")),
         ],
-        actions: { choose: ({ dataset: { id } }) => id !== current && changeSpeaker(place, id) },
+        actions: {
+            choose: ({ dataset: { id } }) => id !== current && changeEditorLines(withNotes(editedLines(), place, { speaker: id })),
+        },
     });
 }
 
 function nextSpeakerId(speakers) {
     const numbers = speakers.map((id) => Number(/^SPEAKER_(\d+)/.exec(id)?.[1] ?? -1));
     return `SPEAKER_${String(Math.max(-1, ...numbers) + 1).padStart(2, "0")}`;
-}
-
-function changeSpeaker(place, speaker) {
-    const saving = changeEditorLines(withNotes(editedLines(), place, { speaker }));
-    showSpeakers();
-    return saving;
 }
 
 // Their badges count through the speakers, so that one more or less may change them all.

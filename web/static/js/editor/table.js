@@ -128,7 +128,7 @@ function _getSpeedLabel(place) {
     return speed ? `${speed.toFixed(1)}x` : t("Auto");
 }
 
-// Everything in a row but its boxes and buttons, which the user may be about to press.
+// Everything in a row but the elements of its boxes and buttons, which the user may be about to press.
 function refreshLine(place, row) {
     const template = document.createElement("template");
     template.innerHTML = String(editorRow(place)).trim();
@@ -137,6 +137,11 @@ function refreshLine(place, row) {
     for (const part of row.querySelectorAll("[data-part]")) {
         part.replaceWith(fresh.querySelector(`[data-part=${part.dataset.part}]`));
     }
+    const boxes = fresh.querySelectorAll("textarea");
+    row.querySelectorAll("textarea").forEach((box, number) => {
+        const { value } = boxes[number];
+        if (box.value.trim() !== value) box.value = box.parentElement.dataset.text = value;
+    });
     const buttons = fresh.querySelectorAll("button");
     row.querySelectorAll("button").forEach((button, number) => (button.disabled = buttons[number].disabled));
 }

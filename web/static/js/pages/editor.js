@@ -13,7 +13,12 @@ async function renderEditor([projectId] = []) {
         return;
     }
     await whileOpen(untilSaved());
-    const editor = await whileOpen(openEditorState(projectId));
+    const copy = await whileOpen(openWorkingCopy(projectId));
+    if (!copy) {
+        drawEditorOfRun(await whileOpen(loadProject(projectId)));
+        return;
+    }
+    const editor = await whileOpen(openEditorState(projectId, copy.settings));
     _editorState = editor;
     router.setLeaveGuard(() => mayLeaveEditor(editor));
     drawEditorPage();
@@ -21,11 +26,41 @@ async function renderEditor([projectId] = []) {
     if (editor.projectType !== 3) preloadTtsModel(projectId);
 }
 
-async function openEditorState(projectId) {
-    const { settings } = await host.invoke("editor_init_edit", { projectId }).catch((error) => {
+// {settings}: what it has changed. Null while a run works on the project.
+async function openWorkingCopy(projectId) {
+    try {
+        return await host.invoke("editor_init_edit", { projectId });
+    } catch (error) {
+        if (errorCodeOf(error) === "ERR_PIPELINE_BUSY") return null;
         console.warn("[Editor] No working copy:", errorText(error));
         return {};
+    }
+}
+
+// In place of the lines, which are the run's until it ends.
+function drawEditorOfRun(project) {
+    const { signal } = showPage(
+        html`
+        <div class="editor-page">
+            <header class="work-bar">
+                <button type="button" class="btn btn-ghost" data-action="back">${icon("chevronLeft", 16)}${t("Projects")}</button>
+                <span class="work-bar__space"></span>
+                ${quickSettingsButton()}
+            </header>
+            <div class="empty-state" role="status">
+                ${icon("subtitles", 48)}
+                <h1 class="empty-state__title">${project.name}</h1>
+                <p>${t("This video is being processed. It can be edited as soon as that has ended.")}</p>
+            </div>
+        </div>`,
+        { actions: { back: () => router.navigate(projectListPath(project)) } },
+    );
+    repeatUntil(signal, 1000, async () => {
+        if ((await openWorkingCopy(project.id)) && !signal.aborted) router.dispatch();
     });
+}
+
+async function openEditorState(projectId, settings) {
     const editor = {
         projectId,
         document: new EditedSubtitles([], (srtType, entries) =>
@@ -80,7 +115,7 @@ async function loadEditorLines(editor) {
         return entries.map((entry) => ({ ...entry, baseline: entry.text }));
     };
     const [source, target] = await Promise.all([load("source"), editor.projectType === 3 ? [] : load("target")]);
-    editor.document.open(pairLines(source, target));
+    editor.document.open(pairLines(source, target), { isRemix: editor.projectType === 4 });
     editor.speakers = speakersOf(editor);
 }
 
@@ -166,10 +201,15 @@ function drawEditorPage() {
         if (target.dataset.column) typeInLine(target);
         else if (target.id === "editorSearchField") handleEditorSearch(target.value);
     }, { signal });
-    root.addEventListener("focusout", ({ target }) => target.dataset.column && _handleEditBlur(target), { signal });
+    root.addEventListener("focusout", ({ target }) => target.matches("textarea") && _handleEditBlur(target), { signal });
     document.addEventListener("keydown", pressEditorKey, { signal });
     window.addEventListener("beforeunload", (event) => editor.hasEdits && event.preventDefault(), { signal });
     host.listen("popout-window-closed", onPopoutWindowClosed, signal);
+    host.listen("pipeline-event", ({ payload }) => {
+        if (payload.project_id !== editor.projectId || payload.event.startsWith("flow_")) return;
+        router.setLeaveGuard(null);
+        router.dispatch();
+    }, signal);
     repeatUntil(signal, 1000, refreshRetranslateButton);
 
     initParamsPanelState();
@@ -185,7 +225,7 @@ function drawEditorPage() {
 }
 
 const EDITOR_ACTIONS = {
-    back: () => router.navigate(editorListPath()),
+    back: () => router.navigate(projectListPath(_editorState.project)),
     panel: toggleParamsPanel,
     folder: editorOpenProjectDir,
     delete: () => deleteProject(_editorState.project, forgetDeletedProject),
@@ -213,10 +253,6 @@ const EDITOR_ACTIONS = {
     popout: popoutVideoPreview,
     restoreVideo: restoreVideoPreview,
 };
-
-function editorListPath() {
-    return (PROJECT_LISTS[_editorState.projectType] ?? PROJECT_LISTS[1]).path;
-}
 
 function pressEditorKey(event) {
     if (topModal()) return;
@@ -353,7 +389,7 @@ async function mayLeaveEditor(editor) {
 function forgetDeletedProject() {
     _editorState.document.isDiscarded = true;
     router.setLeaveGuard(null);
-    router.navigate(editorListPath());
+    router.navigate(projectListPath(_editorState.project));
 }
 
 function editorOpenProjectDir() {
@@ -379,17 +415,6 @@ async function generateVideo() {
     editor.document.endTyping();
     if (!(await saveEditorLines(editor))) return;
     const refuse = (message) => showModal(t("Error"), message, "error");
-    try {
-        await host.invoke("editor_apply_settings", { projectId });
-        await host.invoke("editor_apply_srt", { projectId });
-    } catch (error) {
-        showError(displayError(error, t("Failed to apply changes")), "editor", { level: "modal", error });
-        return;
-    }
-    Object.assign(editor, { hasEdits: false, _changedKeys: [] });
-    editor._originalProject = structuredClone(editor.project);
-    if (editor === _editorState) _refreshDiscardBtn();
-
     const speakers = await speakersWithoutVoice(editor);
     if (speakers.length > 0) {
         refuse(tf("These speakers have no usable voice reference: {0}. Please assign a built-in voice to them (or fix their segment assignment), then try again.", [speakers.join(", ")]));
@@ -400,6 +425,7 @@ async function generateVideo() {
         return;
     }
     try {
+        // Commits the changes once it is sure that the run begins.
         const stepKey = projectType === 3 ? "subtitle_burn" : "tts_synthesis";
         const answer = await api.post("/pipeline/retry", { project_id: projectId, step_key: stepKey });
         if (answer?.success === false) throw new Error(answer.error);
@@ -409,7 +435,9 @@ async function generateVideo() {
         else showError(displayError(error, t("Generation failed")), "audio", { level: "modal", error });
         return;
     }
-    if (editor === _editorState) router.navigate(`/pipeline/${projectId}?fromRetry=1`);
+    if (router.path() !== `/editor/${projectId}`) return;
+    router.setLeaveGuard(null); // nothing is left to commit
+    router.navigate(`/pipeline/${projectId}?fromRetry=1`);
 }
 
 async function speakersWithoutVoice({ projectId, projectType, project }) {

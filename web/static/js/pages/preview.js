@@ -5,7 +5,7 @@ let previewState = {}; // also what VideoPreview keeps of the two films
 async function renderPreview([projectId]) {
     const project = await whileOpen(loadProject(projectId));
     previewState = { project, synced: false };
-    showPage(
+    const { signal } = showPage(
         html`
         <div class="preview-page">
             <header class="work-bar">
@@ -14,7 +14,10 @@ async function renderPreview([projectId]) {
                     aria-label="${t("Toggle Sidebar")}" title="${t("Toggle Sidebar")}">${ICONS.sidebarToggle}</button>
                 <span class="work-bar__space"></span>
                 <button type="button" class="btn btn-secondary" data-action="folder">${icon("folderOpen", 16)}${t("Open Folder")}</button>
-                <button type="button" class="btn btn-primary" data-action="edit">${t("Edit")}</button>
+                <button type="button" class="btn btn-primary" data-action="edit"
+                    ${isAtWork(project) && html`disabled title="${t("Processing...")}"`}>
+                    ${t("Edit")}
+                </button>
                 ${quickSettingsButton()}
             </header>
             <div class="preview-page__columns">
@@ -44,6 +47,9 @@ async function renderPreview([projectId]) {
         },
     );
     initParamsPanelState();
+    host.listen("pipeline-event", ({ payload }) => {
+        if (payload.project_id === projectId && payload.event.startsWith("flow_")) router.dispatch(); // with the new film
+    }, signal);
     VideoPreview.loadPair(project, projectId, previewState).catch((error) => {
         console.error("[Preview] Failed to load video sources:", error);
     });

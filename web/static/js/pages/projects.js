@@ -153,7 +153,7 @@ function projectCard(project) {
                 <div class="project-card__buttons">
                     ${[CANCELLED_STATUS, FAILED_STATUS].includes(status) ? button("retry", "Retry", "refresh") : ""}
                     ${button("folder", "Open project directory", "folderOpen")}
-                    ${status >= 17 && !isRunningStatus(status) ? button("edit", "Edit subtitles", "subtitles") : ""}
+                    ${status >= 17 && !isAtWork(project) ? button("edit", "Edit subtitles", "subtitles") : ""}
                     ${button("rename", "Rename", "pencil")}
                     ${button("delete", "Delete", "trash", "btn-ghost--danger")}
                 </div>
