@@ -10,8 +10,17 @@ const ANSWERS = {
     editor_load_srt: () => ({ entries: [] }),
     get_custom_voices: () => ({ custom_voices: { en: { me: 1 } } }),
     get_system_roles: () => ({}),
+    bytedance_voices: () => ({ voices: [{ speaker_id: "max", display_name: "Max" }] }),
+    download_system_role_audio: () => ({ local_path: "/anna.wav" }),
     list_system_fonts: () => [],
 };
+
+async function openEditor(settings) {
+    const project = { ...PROJECT, ...settings };
+    const page = await openPages({ path: "/editor/p1", answers: { ...ANSWERS, get_project: () => structuredClone(project) } });
+    await page.settle();
+    return page;
+}
 
 test("The editor gives way to a run, and fills itself when that ends", async () => {
     let isRunning = false;
@@ -41,8 +50,7 @@ test("The editor gives way to a run, and fills itself when that ends", async () 
 });
 
 test("The kind of voice that was chosen shows while its voice is still to be chosen", async () => {
-    const page = await openPages({ path: "/editor/p1", answers: ANSWERS });
-    await page.settle();
+    const page = await openEditor();
     const field = (key) => page.document.querySelector(`[data-param-key=${key}]`);
     const choose = async (key, value) => {
         field(key).value = value;
@@ -57,8 +65,47 @@ test("The kind of voice that was chosen shows while its voice is still to be cho
     await choose("tts_model", "quality"); // draws the panel anew
     assert.deepEqual(shown(), ["custom_role", "", false]);
     await choose("__voice_role__", "en|me");
-    const [, { settings }] = page.calls.filter(([command]) => command === "editor_update_settings").at(-1);
-    assert.deepEqual(settings, { target_role: "en|me", custom_ref_audio_path: "" });
+    assert.deepEqual(shown(), ["custom_role", "en|me", false]);
+});
+
+test("The voice that was chosen last speaks, for all speakers or for none", async () => {
+    const stored = (page) => {
+        const { voice_clone_mode: isClone, target_role: role, bytedance_speaker: cloud } = page.run("_editorState.project");
+        return [isClone, role, cloud];
+    };
+    for (const [mode, role, expected] of [
+        ["clone", null, [1, null, null]],
+        ["builtin", "en-anna", [0, "en-anna", null]],
+        ["custom_role", "en|me", [0, "en|me", null]],
+        ["builtin", "@bytedance/max", [0, null, "max"]],
+    ]) {
+        const page = await openEditor({ target_role: null, bytedance_speaker: "grace", tts_model: "professional" });
+        await page.run(role ? `onEditorVoiceRoleChange("${mode}", "${role}")` : `onEditorVoiceModeChange("${mode}")`);
+        assert.deepEqual(stored(page), expected);
+        await page.run('onEditorParamChange("tts_model", "fast")');
+        assert.equal(page.run("_editorState.project.tts_model"), expected[2] ? "professional" : "fast");
+    }
+
+    const page = await openEditor({
+        enable_multi_speaker: true, voice_clone_mode: 1, target_role: null, tts_model: "professional",
+        speaker_voice_map: { A: { role: "en-ben", auto: true }, B: { role: "__clone__" } },
+    });
+    const shown = () => [...page.document.querySelectorAll("[data-params-speaker]")].map(({ value }) => value);
+    const choose = async (code, answer) => {
+        const choosing = page.run(code);
+        await page.settle();
+        page.click(`.modal-overlay:not(.modal-overlay--leaving) ${answer}`);
+        await choosing;
+        return [...stored(page), ...shown()];
+    };
+    const [yes, no] = ["[data-action=confirm]", "[data-modal-close]"];
+    assert.deepEqual(shown(), ["", "__clone__"]); // what a run chose does not speak in a cloned film
+    const takeCloudVoice = 'onEditorVoiceRoleChange("builtin", "@bytedance/max")';
+    assert.deepEqual(await choose(takeCloudVoice, no), [1, null, undefined, "", "__clone__"]);
+    assert.deepEqual(await choose(takeCloudVoice, yes), [0, null, "max", "max", "max"]);
+    await page.run('setSpeakerVoice("A", "")');
+    assert.deepEqual(await choose('onEditorVoiceModeChange("clone")', no), [1, null, null, "", "max"]);
+    assert.deepEqual(await choose('onEditorVoiceModeChange("clone")', yes), [1, null, null, "", ""]);
 });
 
 test("A new film that is refused has committed nothing", async () => {

@@ -541,13 +541,7 @@ const ProjectConfigForm = {
 
     _voiceSettings() {
         const mode = this.radio("voiceSourceMode", "clone");
-        const chosen = { builtin: this.charSelectedVoice, custom_role: this.value("customRole") }[mode] || null;
-        const isCloud = chosen?.startsWith(CLOUD_VOICE_PREFIX);
-        return {
-            voice_clone_mode: mode === "clone" ? 1 : 0,
-            target_role: isCloud ? null : chosen,
-            bytedance_speaker: isCloud ? chosen.slice(CLOUD_VOICE_PREFIX.length) : null,
-        };
+        return voiceSettings(mode, { builtin: this.charSelectedVoice, custom_role: this.value("customRole") }[mode] || null);
     },
 
     _subtitleSettings(hasTarget) {

@@ -49,7 +49,7 @@ const TRANSLATION_DOMAINS = {
 };
 
 // options: editable, fonts, onChange (name of a global function), _isChanged(key), builtinVoiceOptions,
-// customVoiceOptions, bytedanceVoiceOptions, speakerData, sortedSpeakers, speakerVoiceOptions, speakerVoiceMap,
+// customVoiceOptions, bytedanceVoiceOptions, speakerData, sortedSpeakers, speakerVoiceOptions, speakerVoices,
 // voiceMode (chosen, but its voice is not), allowRename, flat.
 function renderProjectParamsContent(project, options = {}) {
     if (!project) return html`<p class="params-empty">${t("Loading...")}</p>`;
@@ -196,6 +196,16 @@ function voiceModeOf(project) {
     return isVoiceClone(project) || !hasBuiltin ? "clone" : "builtin";
 }
 
+// As the record keeps the one voice that speaks: `role` as the voice picker gives it.
+function voiceSettings(mode, role) {
+    const isCloud = Boolean(role?.startsWith(CLOUD_VOICE_PREFIX));
+    return {
+        voice_clone_mode: mode === "clone" ? 1 : 0,
+        target_role: isCloud ? null : role,
+        bytedance_speaker: isCloud ? role.slice(CLOUD_VOICE_PREFIX.length) : null,
+    };
+}
+
 function voiceRows(project, type, options) {
     const volume = Number(project.volume_adjustment ?? 0);
     const rows = options.editable ? editableVoiceRows(project, options) : [readOnly("Target Voice", voiceWords(project))];
@@ -267,10 +277,10 @@ function voicePickerCell(value, choices, nothing, kind) {
         <span>${label || t(nothing)}</span>${value ? preview : ""}`;
 }
 
-function speakerRows({ speakerData, sortedSpeakers = [], speakerVoiceOptions = [], speakerVoiceMap = {} }) {
+function speakerRows({ speakerData, sortedSpeakers = [], speakerVoiceOptions = [], speakerVoices = {} }) {
     if (!speakerData) return [];
     return sortedSpeakers.map((speaker, place) => {
-        const role = speakerVoiceMap[speaker]?.role ?? "";
+        const role = speakerVoices[speaker] ?? "";
         const choices = [
             { value: "", label: t("-- Select voice --") },
             { value: "__clone__", label: t("Clone from original") },

@@ -54,7 +54,6 @@ function drawEditorPanel() {
     const cloud = cloudVoiceOptions(editor);
     const hasCloud = project.tts_model === "professional" && cloud.length > 0;
     const cloudPart = hasCloud ? [{ value: "-", label: t("── ByteDance Online ──"), disabled: true }, ...cloud] : [];
-    const hasSpeakers = project.enable_multi_speaker && editor.projectType !== 3 && speakers.length > 0;
     fill(document.getElementById("editorParamsPanel"), renderProjectParamsContent(project, {
         editable: true,
         fonts,
@@ -63,9 +62,9 @@ function drawEditorPanel() {
         builtinVoiceOptions: builtinVoices,
         customVoiceOptions: customVoices,
         bytedanceVoiceOptions: cloud,
-        speakerData: hasSpeakers,
+        speakerData: hasSpeakers(editor),
         sortedSpeakers: speakers,
-        speakerVoiceMap: project.speaker_voice_map ?? {},
+        speakerVoices: speakerVoices(project),
         speakerVoiceOptions: [...builtinVoices, ...customVoices, ...cloudPart],
     }));
 }
@@ -121,11 +120,8 @@ async function updateEditorSettings(editor, settings) {
 
 async function onEditorParamChange(key, text) {
     if (key === "__voice_mode__") return onEditorVoiceModeChange(text);
+    if (key === "__voice_role__") return onEditorVoiceRoleChange("custom_role", text);
     const editor = _editorState;
-    if (key === "__voice_role__") {
-        editor.voiceMode = "custom_role"; // also when none is chosen any more
-        return onEditorVoiceRoleChange(text);
-    }
     const { project } = editor;
     if (key === "tts_model" && project.tts_model === "professional" && text !== "professional") {
         const refusal = cloudVoiceRefusal(project);
@@ -161,18 +157,25 @@ function cloudVoiceRefusal({ speaker_voice_map: voices, bytedance_speaker: speak
 
 // --- The project's voice ---
 
-// The new voice is still to be chosen.
+// Each speaks with their own, or a new one is still to be chosen.
 async function onEditorVoiceModeChange(mode) {
     const editor = _editorState;
-    const settings = { voice_clone_mode: mode === "clone" ? 1 : 0, target_role: null, custom_ref_audio_path: "" };
-    if (await updateEditorSettings(editor, settings)) editor.voiceMode = mode;
-    if (editor === _editorState) drawEditorPanel();
+    const voices = speakerVoices(editor.project);
+    const hasOtherVoices = hasSpeakers(editor) && editor.speakers.some((speaker) => !["", "__clone__", undefined].includes(voices[speaker]));
+    const isForAll = mode === "clone" && hasOtherVoices && (await askForAllSpeakers());
+    if ((await storeEditorVoice(editor, mode, null)) && isForAll) await applyVoiceToAllSpeakers(editor, "");
 }
 
-async function onEditorVoiceRoleChange(role) {
+// `role` as the voice picker gives it; "" for none. Several speakers all get it, or keep what they have.
+async function onEditorVoiceRoleChange(mode, role) {
     const editor = _editorState;
+    const isForAll = Boolean(role) && hasSpeakers(editor);
+    if (isForAll && !(await askForAllSpeakers())) {
+        if (editor === _editorState) drawEditorPanel();
+        return;
+    }
     let path = "";
-    if (role && !role.includes("|")) {
+    if (mode === "builtin" && role && !role.startsWith(CLOUD_VOICE_PREFIX)) {
         try {
             path = await builtinVoiceFile(role);
         } catch (error) {
@@ -180,12 +183,19 @@ async function onEditorVoiceRoleChange(role) {
             return;
         }
     }
-    const isStored = await updateEditorSettings(editor, { target_role: role || null, custom_ref_audio_path: path });
-    if (!isStored || editor !== _editorState) return;
-    drawEditorPanel();
-    // Speakers with a voice of their own do not follow the project's.
-    if (!role || !editor.project.enable_multi_speaker || editor.speakers.length === 0) return;
-    if (await showConfirm(t("Apply this voice to all speakers?"), { type: "info" })) await applyVoiceToAllSpeakers(editor, role);
+    const isStored = await storeEditorVoice(editor, mode, role || null, path);
+    if (isStored && isForAll) await applyVoiceToAllSpeakers(editor, role.replace(CLOUD_VOICE_PREFIX, ""));
+}
+
+function askForAllSpeakers() {
+    return showConfirm(t("Apply this voice to all speakers?"), { type: "info" });
+}
+
+async function storeEditorVoice(editor, mode, role, path = "") {
+    const isStored = await updateEditorSettings(editor, { ...voiceSettings(mode, role), custom_ref_audio_path: path });
+    if (isStored) editor.voiceMode = mode;
+    if (editor === _editorState) drawEditorPanel();
+    return isStored;
 }
 
 function openEditorCharVoiceModal() {
@@ -193,7 +203,7 @@ function openEditorCharVoiceModal() {
     showCharVoiceModal({
         targetLang: _normalizeLangCode(targetLang),
         chosen: project.target_role,
-        onPick: onEditorVoiceRoleChange,
+        onPick: (role) => onEditorVoiceRoleChange("builtin", role),
     });
 }
 
@@ -208,11 +218,7 @@ function openEditorBytedanceVoiceModal() {
         bytedanceVoices: editor.cloudVoices,
         targetLang: _normalizeLangCode(editor.targetLang),
         chosen: speaker && CLOUD_VOICE_PREFIX + speaker,
-        onPick: async (role) => {
-            const picked = role.startsWith(CLOUD_VOICE_PREFIX) ? role.slice(CLOUD_VOICE_PREFIX.length) : "";
-            await updateEditorSettings(editor, { bytedance_speaker: picked });
-            if (editor === _editorState) drawEditorPanel();
-        },
+        onPick: (role) => (role || speaker) && onEditorVoiceRoleChange("builtin", role),
     });
 }
 
@@ -222,14 +228,24 @@ function previewEditorBytedanceVoice(button) {
 
 // --- Voices of single speakers ---
 
+function hasSpeakers({ project, projectType, speakers }) {
+    return project.enable_multi_speaker && projectType !== 3 && speakers.length > 0;
+}
+
+// By speaker; "" for who follows the project. What a run chose counts only while the project wants built-in voices.
+function speakerVoices(project) {
+    const voices = Object.entries(project.speaker_voice_map ?? {});
+    return Object.fromEntries(
+        voices.map(([speaker, { role, auto: isChosenByRun }]) => [speaker, isChosenByRun && isVoiceClone(project) ? "" : role]),
+    );
+}
+
 async function storeSpeakerVoice(editor, speaker, role) {
     await host.invoke("set_speaker_voice_command", { projectId: editor.projectId, speaker, role });
-    const voices = (editor.project.speaker_voice_map ??= {});
-    voices[speaker] = { ...voices[speaker], role };
+    (editor.project.speaker_voice_map ??= {})[speaker] = { role };
 }
 
 async function setSpeakerVoice(speaker, role) {
-    if (!role) return;
     const editor = _editorState;
     try {
         await storeSpeakerVoice(editor, speaker, role);
@@ -239,7 +255,7 @@ async function setSpeakerVoice(speaker, role) {
     }
     if (editor !== _editorState) return;
     _refreshDiscardBtn();
-    toast(t("Voice assigned"), "success", 2000);
+    toast(t(role ? "Voice assigned" : "Settings saved"), "success", 2000);
 }
 
 async function applyVoiceToAllSpeakers(editor, role) {
