@@ -71,8 +71,9 @@ std::optional<fs::path> own_recording(const fs::path& project_folder, const Json
     return voice && *voice ? std::optional((*voice)->reference) : std::nullopt;
 }
 
+// `is_new`: the user has chosen other voices since the dub.
 LineVoice choose_voice(const fs::path& project_folder, const Json& record, const std::string& speaker,
-                       std::stop_token stop)
+                       bool is_new, std::stop_token stop)
 {
     if (has_several_speakers(record) && !speaker.empty()) {
         const std::string voice = voice_of_speaker(record, speaker);
@@ -93,7 +94,7 @@ LineVoice choose_voice(const fs::path& project_folder, const Json& record, const
                 return {{}, role->reference};
         }
     }
-    auto reference = dub_reference(project_folder);
+    auto reference = is_new ? std::nullopt : dub_reference(project_folder);
     return {{},
             reference ? reference
                       : ensure_role_audio(project_folder, record, shared_s3_client(), std::move(stop))};
@@ -124,10 +125,11 @@ Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop
     const fs::path folder = project.folder;
     const ClipLine line = TRY(find_clip_line(project, Track::Target, index));
     const Json record = record_with_edits(project);
+    const bool has_new_voice = !has_same_voice(*project.record, record);
     project.lock.unlock();
 
     const SpeechSettings settings = speech_settings(record);
-    const LineVoice voice = choose_voice(folder, record, line.speaker, stop);
+    const LineVoice voice = choose_voice(folder, record, line.speaker, has_new_voice, stop);
     const StagingGuard clips(staging_path_beside(voice_dir(folder) / "line", "clips"));
     std::error_code error;
     fs::create_directories(clips.path(), error);

@@ -1,10 +1,13 @@
 #include "editor/speaker_check.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/log.h"
+#include "editor/line_files.h"
+#include "pipeline/given_voices.h"
 #include "pipeline/voice_groups.h"
-#include "projects/project_edit.h"
+#include "speakers/cue_speakers.h"
 #include "speakers/speaker.h"
 #include "voices/role_choice.h"
 
@@ -12,15 +15,22 @@ namespace {
 
 constexpr double LEAST_SPEECH = 1; // seconds
 
-// Voices that a dub made for lines of one gender are nobody's own.
-std::vector<std::string> cloned_speakers(const Json& record)
+// Those whom the user gave their own voice, and those who say a line and were given none.
+Result<std::set<std::string>> find_cloned_speakers(const EditedProject& project, const Json& record)
 {
-    std::vector<std::string> speakers;
-    const Json voices = record.value("speaker_voice_map", Json());
-    if (member_or(record, "enable_multi_speaker", false) && voices.is_object())
+    std::set<std::string> speakers;
+    if (!member_or(record, "enable_multi_speaker", false))
+        return speakers;
+    if (const Json voices = record.value("speaker_voice_map", Json()); voices.is_object())
         for (const auto& [speaker, entry] : voices.items())
             if (member_or(entry, "role", "") == CLONE_VOICE && gender_of_label(speaker) == Gender::Unknown)
-                speakers.push_back(speaker);
+                speakers.insert(speaker);
+    const std::vector<SrtCue> cues = read_srt_file(target_file(project)).value_or(std::vector<SrtCue>());
+    for (const VoiceGroup& group : group_by_speaker(cues, TRY(find_cue_speakers(project.folder, cues)))) {
+        const std::string speaker(without_gender(group.speaker));
+        if (speaker != UNKNOWN_SPEAKER && voice_of_speaker(record, speaker) == CLONE_VOICE)
+            speakers.insert(speaker);
+    }
     return speakers;
 }
 
@@ -29,9 +39,9 @@ std::vector<std::string> cloned_speakers(const Json& record)
 Result<std::vector<std::string>> check_clone_references(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    std::vector<std::string> silent = cloned_speakers(record_with_edits(project));
+    std::set<std::string> silent = TRY(find_cloned_speakers(project, record_with_edits(project)));
     if (silent.empty())
-        return silent;
+        return std::vector<std::string>();
     const SpeakerAnalysis analysis = TRY(load_speaker_analysis(project.folder)).value_or(SpeakerAnalysis());
     std::erase_if(silent, [&](const std::string& speaker) {
         double speech = 0;
@@ -45,5 +55,5 @@ Result<std::vector<std::string>> check_clone_references(const std::string& id)
                      speaker, speech, LEAST_SPEECH);
         return speech >= LEAST_SPEECH;
     });
-    return silent;
+    return std::vector(silent.begin(), silent.end());
 }

@@ -278,6 +278,8 @@ TEST_CASE_FIXTURE(SpokenFilm, "Speakers who say too little to be imitated are na
     const Json clone{{"role", "__clone__"}};
     CHECK(silent({{"A", clone}, {"B", clone}, {"B__MALE", clone}, {"C", {{"role", "en-anna"}}}}) ==
           std::vector<std::string>{"B"});
+    CHECK(silent(nullptr) == std::vector<std::string>{"B"}); // says lines, and everybody is cloned
+    CHECK(silent({{"B", {{"role", "en-anna"}}}}).empty());
     fs::remove(folder / "srt/speakers.json");
     CHECK(silent({{"A", clone}}) == std::vector<std::string>{"A"});
 }
