@@ -65,13 +65,16 @@ std::string_view failure_word(HttpFailure why)
     }
 }
 
-// The service has no list of its codes; these words tell those that pass.
-ErrorKind kind_of_code(std::string_view code)
+// The service has no list of its codes, and often says in words alone what went wrong: these tell a trouble
+// that passes.
+ErrorKind kind_of_trouble(std::string_view code, std::string_view message)
 {
-    for (std::string_view word : {"RATE_LIMIT", "TIMEOUT", "UNAVAILABLE", "NETWORK", "CONNECTION"})
-        if (code.contains(word))
-            return ErrorKind::Passing;
-    return ErrorKind::Other;
+    constexpr std::string_view PASSING[] = {"rate",    "timeout", "timed out",   "ssl",         "connection",
+                                            "network", "dns",     "unreachable", "unavailable", "429",
+                                            "500",     "502",     "503",         "504"};
+    const std::string words = to_lower(fmt::format("{} {}", code, message));
+    bool passes = std::ranges::any_of(PASSING, [&](std::string_view word) { return words.contains(word); });
+    return passes ? ErrorKind::Passing : ErrorKind::Other;
 }
 
 // One task from start to result.
@@ -121,9 +124,9 @@ private:
             return failed();
         }
         if (!*success) {
-            log_error(m_kind.log, "{} Failed to start: success=false, message={}", m_kind.tag,
-                      member_or(*reply, "message", ""));
-            return failed();
+            std::string message = member_or(*reply, "message", "");
+            log_error(m_kind.log, "{} Failed to start: success=false, message={}", m_kind.tag, message);
+            return failed(kind_of_trouble("", message));
         }
         if (!reply->contains("task_id"))
             return coded_failure(m_kind.failed_code, "Start response missing task_id");
@@ -209,11 +212,9 @@ private:
                 return failed(ErrorKind::Passing);
             }
             std::string status = member_or(*data, "status", "unknown");
-            if (status == "done") {
+            if (status == "done") // the result may follow a moment later
                 if (auto result = read_result(*data))
                     return *std::move(result);
-                return failed();
-            }
             if (status == "error") {
                 log_error(m_kind.log, "{} Task failed: {}", m_kind.tag, member_or(*data, "message", ""));
                 return service_error(*data);
@@ -261,9 +262,11 @@ private:
     {
         const char* key = data.is_object() && data.contains("error_code") ? "error_code" : "error";
         std::string code = member_or(data, key, "");
+        std::string message = member_or(data, "message", code);
+        ErrorKind kind = kind_of_trouble(code, message);
         if (m_kind.passes_codes && code.starts_with("ERR_"))
-            return coded_failure(kind_of_code(code), code, "{}", member_or(data, "message", code));
-        return failed();
+            return coded_failure(kind, code, "{}", message);
+        return failed(kind);
     }
 
     std::unexpected<ErrorText> failed(ErrorKind kind = ErrorKind::Other) const

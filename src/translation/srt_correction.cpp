@@ -37,6 +37,8 @@ Result<CorrectedTexts> correct_subtitle_texts(const TranslationClient& client,
     log_info(LOG, "[Correction] Starting LLM correction: {} subtitles, source={}, batch_size={}",
              texts.size(), language_name, client.batch_size);
 
+    auto says_something = [](const std::string& text) { return !trim(text).empty(); };
+    corrected.fallback_count = static_cast<std::size_t>(std::ranges::count_if(texts, says_something));
     std::vector<TextPair> pairs;
     for (std::size_t first = 0; first < texts.size(); first += client.batch_size) {
         auto batch = std::span(texts).subspan(first, std::min(client.batch_size, texts.size() - first));
@@ -45,25 +47,20 @@ Result<CorrectedTexts> correct_subtitle_texts(const TranslationClient& client,
             if (progress)
                 progress(first + std::min(part, batch.size()), texts.size());
         };
-        auto result = run_service_task_with_retries(
+        auto found = run_service_task_with_retries(
             client, CORRECTION_TASK, correct_request(batch, language_name, pairs), report, stop);
         if (stop.stop_requested())
             return failure(ErrorKind::Cancelled, "cancelled");
-        const TaskResult found = result.value_or(TaskResult{});
-        std::size_t missing = 0;
+        if (!found) // each further batch would keep the film waiting as long
+            break;
         for (std::size_t place = first; place < first + batch.size(); ++place) {
-            auto text = found.find(std::to_string(place - first + 1));
-            if (text == found.end() || trim(text->second).empty()) {
-                missing += !trim(texts[place]).empty(); // a cue without text lacks nothing
+            auto text = found->find(std::to_string(place - first + 1));
+            if (text == found->end() || !says_something(text->second))
                 continue;
-            }
+            corrected.fallback_count -= says_something(texts[place]);
             corrected.texts[place] = text->second;
             pairs.push_back({place, texts[place], text->second});
         }
-        if (missing > 0)
-            log_warn(LOG, "[Correction] Batch from {}: {} items fell back to original text", first + 1,
-                     missing);
-        corrected.fallback_count += missing;
         report(1, "");
     }
     log_info(LOG, "[Correction] Complete: {} subtitles, {} fell back to original", texts.size(),

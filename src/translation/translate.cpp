@@ -16,6 +16,7 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::services::translate";
 constexpr double CONTEXT_SHARE = 0.3; // of the lines translated so far
 constexpr std::size_t MOST_CONTEXT = 60;
+constexpr std::size_t MOST_LEFT_OUT = 10; // of a batch without any answer; more are no whim of the service
 
 bool has_words(std::string_view text)
 {
@@ -50,6 +51,8 @@ public:
             m_done_weight += batch_weight;
             report(0);
         }
+        if (m_answers.given == 0 && m_answers.missing > 0)
+            return nothing_translated();
         return {};
     }
 
@@ -63,7 +66,23 @@ private:
         return static_cast<double>(std::max<std::size_t>(character_count(text), 1));
     }
 
-    std::string current_text(std::size_t line) const { return m_current ? m_current->texts[line] : ""; }
+    struct Answers { // to lines that have words
+        std::size_t given = 0, missing = 0;
+    };
+
+    static std::unexpected<ErrorText> nothing_translated()
+    {
+        return coded_failure(TRANSLATION_TASK.failed_code, "The service translated no line");
+    }
+
+    void accept(std::size_t line, std::string text)
+    {
+        if (!trim(text).empty())
+            m_done.push_back({line, m_texts[line], text});
+        m_results[line] = std::move(text);
+    }
+
+    void keep_current_text(std::size_t line) { accept(line, m_current ? m_current->texts[line] : ""); }
 
     Result<> translate(std::size_t first, std::size_t end, double batch_weight)
     {
@@ -76,7 +95,7 @@ private:
         if (all_locked) {
             for (std::size_t line = first; line < end; line++)
                 if (lines.empty() || !m_texts[line].empty())
-                    m_results[line] = current_text(line);
+                    keep_current_text(line);
             log_info(LOG, "[Translate] Lines {} to {} need no translation, skipped", first + 1, end);
             return {};
         }
@@ -86,11 +105,13 @@ private:
         };
         TaskResult found =
             TRY(run_service_task_with_retries(m_client, TRANSLATION_TASK, request(lines), progress, m_stop));
-        std::size_t translated = take(lines, found);
-        log_info(LOG, "[Translate] Lines {} to {}: {} sent, {} translated", first + 1, end, lines.size(),
-                 translated);
-        if (translated == 0)
-            return coded_failure(TRANSLATION_TASK.failed_code, "The service translated no line");
+        const Answers answers = take(lines, found);
+        log_info(LOG, "[Translate] Lines {} to {}: {} sent, {} left out", first + 1, end, lines.size(),
+                 answers.missing);
+        if (answers.given == 0 && answers.missing > MOST_LEFT_OUT)
+            return nothing_translated();
+        m_answers.given += answers.given;
+        m_answers.missing += answers.missing;
         return {};
     }
 
@@ -129,30 +150,29 @@ private:
         return request;
     }
 
-    // How many of the lines got a translation. What else the service sends is not looked at.
-    std::size_t take(const std::vector<std::size_t>& lines, const TaskResult& found)
+    // What else the service sends than translations of these lines is not looked at.
+    Answers take(const std::vector<std::size_t>& lines, const TaskResult& found)
     {
-        std::size_t translated = 0;
+        Answers answers;
         for (std::size_t line : lines) {
             if (m_locked.contains(line)) {
-                m_results[line] = current_text(line);
+                keep_current_text(line);
                 continue;
             }
             auto entry = found.find(std::to_string(line));
             std::string text = entry == found.end() ? "" : entry->second;
-            if (trim(text).empty()) {
-                if (has_words(m_texts[line])) {
-                    log_warn(LOG, "[Translate] Batch result missing translation for global_idx={}", line);
-                    continue;
-                }
+            if (!trim(text).empty()) {
+                answers.given++;
+            } else if (has_words(m_texts[line])) {
+                log_warn(LOG, "[Translate] Batch result missing translation for global_idx={}", line);
+                answers.missing++;
+                continue;
+            } else {
                 text = m_texts[line]; // "♪" is the same in every language
             }
-            text = replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
-            m_done.push_back({line, m_texts[line], text});
-            m_results[line] = std::move(text);
-            translated++;
+            accept(line, replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n"));
         }
-        return translated;
+        return answers;
     }
 
     // `part` is what is done of the current batch. The value never goes back.
@@ -173,7 +193,8 @@ private:
     const std::optional<CurrentTranslation>& m_current;
     std::set<std::size_t> m_locked;
     std::vector<std::optional<std::string>> m_results;
-    std::vector<TextPair> m_done; // in the order in which they came
+    std::vector<TextPair> m_done; // in the order in which they came, the user's own wording among them
+    Answers m_answers;
     double m_total_weight = 0, m_done_weight = 0;
     std::size_t m_reported = 0;
 };
@@ -218,6 +239,8 @@ Result<TranslatedTexts> translate_srt(const std::string& input, const std::strin
                                       std::stop_token stop)
 {
     std::vector<SrtCue> cues = TRY(read_srt_file(input));
+    if (cues.empty())
+        return coded_failure("ERR_SUBTITLE_PARSE", "The file holds no subtitles");
     std::vector<std::string> texts;
     for (const SrtCue& cue : cues)
         texts.push_back(cue.text);

@@ -486,11 +486,14 @@ void Service::add_task_routes(Server& server)
                   stream += "event: done\ndata: {\"result\": " + result + "}\n\n";
               return Reply{.event_stream = stream};
           });
-    route(server, "GET", "translate/progress/([^/]+)", Login::Needed,
-          [this](const ReceivedRequest& request, const std::string&) {
-              const std::string& result = m_tasks[request.path.substr(request.path.rfind('/') + 1)];
-              return Reply{.body = {{"status", "done"}, {"result", parse_json(result).value_or(Json())}}};
-          });
+    route(
+        server, "GET", "translate/progress/([^/]+)", Login::Needed,
+        [this](const ReceivedRequest& request, const std::string&) {
+            std::string id = request.path.substr(request.path.rfind('/') + 1);
+            if (m_polled.insert(id).second) // the result follows a moment later
+                return Reply{.body = {{"status", "done"}}};
+            return Reply{.body = {{"status", "done"}, {"result", parse_json(m_tasks[id]).value_or(Json())}}};
+        });
 }
 
 // Reports about projects: taken and kept in requests().

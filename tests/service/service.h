@@ -16,6 +16,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -101,6 +102,7 @@ private:
     std::map<std::string, std::string> m_tokens;        // to the e-mail
     std::map<std::string, std::string> m_browser_codes; // to the e-mail
     std::map<std::string, std::string> m_tasks;         // to the result
+    std::set<std::string> m_polled;                     // tasks that were asked for
     std::map<std::string, Fault, std::less<>> m_faults; // by path
     std::vector<ReceivedRequest> m_requests;
     bool m_end_streams_early = false;

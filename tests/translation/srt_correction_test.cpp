@@ -63,8 +63,9 @@ TEST_CASE("What the service does not correct stays as it is")
         service.end_streams_early();
         CHECK(correct().fallback_count == 0);
     }
-    SUBCASE("a busy service is asked three times")
+    SUBCASE("a busy service is asked three times, whatever the length of the film")
     {
+        texts = numbered_lines(450);
         service.answer("translate/async", 503, "busy");
         CHECK(correct().texts == texts);
         CHECK(service.requests("translate/async").size() == 3);

@@ -133,6 +133,34 @@ TEST_CASE("A batch knows what came before, and what the user wishes")
     CHECK(context.starts_with("[141] \"" + std::string(80, 'x') + "...\" → \""));
 }
 
+TEST_CASE("Lines that the service leaves out cost no others")
+{
+    Service service;
+    struct Case {
+        const char* what;
+        std::size_t lines, answered; // the first ones
+        bool fails;
+    };
+    for (auto [what, lines, answered, fails] : {
+             Case{"the last one, in a batch of its own", 201, 200, false},
+             Case{"a whole batch", 250, 200, true},
+             Case{"every line of a short film", 2, 0, true},
+         }) {
+        CAPTURE(what);
+        service.write_results([&](Json result) {
+            for (std::size_t line = answered; line < lines; line++)
+                result.erase(std::to_string(line));
+            return json_text(result);
+        });
+        auto translated = translate_cue_texts(signed_in(service), std::vector<std::string>(lines, "Hmm."),
+                                              TO_SPANISH, {}, {})
+                              .value();
+        CHECK(translated.error.has_value() == fails);
+        CHECK(translated.fallbacks.size() == lines - answered);
+        CHECK(translated.texts.back() == "Hmm.");
+    }
+}
+
 TEST_CASE("A new translation leaves the user's own wording alone")
 {
     Service service;
@@ -154,6 +182,7 @@ TEST_CASE("A new translation leaves the user's own wording alone")
     CHECK(translated.texts[449] != "Ciao");
     auto requests = service.requests("translate/async");
     REQUIRE(requests.size() == 2); // none for the lines that are all locked
+    CHECK(requests[1].json()["context"].get<std::string>().ends_with("[400] \"Hello\" → \"Ciao\""));
     CHECK(requests[0].json()["action"] == "retranslate");
     CHECK(requests[0].json()["locked_indices"] == Json{0});
 
@@ -170,19 +199,20 @@ TEST_CASE("When the service gives up, it says why, and no further batch is sent"
         std::size_t requests;
         std::function<void()> fault;
     };
+    auto report = [&](const char* code, const char* message) {
+        service.answer("translate/async", 200, R"({"success": true, "task_id": "t"})");
+        Json error{{"error_code", code}, {"message", message}};
+        service.answer("translate/events/t", 200, "event: error\ndata: " + json_text(error) + "\n\n");
+    };
     for (const Case& each : {
              Case{"[ERR_AUTH_REQUIRED] Authentication failed", 1, [&] { client.token = "stale"; }},
              Case{"[ERR_TRANSLATION_FAILED] Translation failed (HTTP 503)", 3,
                   [&] { service.answer("translate/async", 503, "busy"); }},
              Case{"[ERR_TRANSLATION_FAILED] The service translated no line", 1,
                   [&] { service.write_results([](const Json&) { return "{}"; }); }},
-             Case{"[ERR_QUOTA] Nothing left", 1,
-                  [&] {
-                      service.answer("translate/async", 200, R"({"success": true, "task_id": "t"})");
-                      service.answer("translate/events/t", 200,
-                                     "event: error\ndata: {\"error_code\": \"ERR_QUOTA\", \"message\": "
-                                     "\"Nothing left\"}\n\n");
-                  }},
+             Case{"[ERR_QUOTA] Nothing left", 1, [&] { report("ERR_QUOTA", "Nothing left"); }},
+             Case{"[ERR_TRANSLATION_FAILED] The model's rate limit is reached", 3,
+                  [&] { report("ERR_TRANSLATION_FAILED", "The model's rate limit is reached"); }},
          }) {
         CAPTURE(each.error);
         service.mend();
@@ -225,6 +255,11 @@ TEST_CASE("A file of its own keeps its times; one of which nothing was translate
         write_file(input, "7\n00:00:01,000 --> 00:00:02,000\nHello\n\n9\n00:00:03,000 --> 00:00:04,000\n\n"));
     CHECK(translate_srt(input, output, "en", "es").error() == "[ERR_AUTH_REQUIRED] Authentication failed");
     CHECK_FALSE(path_exists(output));
+    REQUIRE(write_file(output, "of another film"));
+    REQUIRE(write_file(start.home / "empty.srt", ""));
+    CHECK(translate_srt(start.home / "empty.srt", output, "en", "es").error() ==
+          "[ERR_SUBTITLE_PARSE] The file holds no subtitles");
+    CHECK(read_file(output).value() == "of another film");
 
     REQUIRE(save_auth_token(start.service.sign_in("ann@example.org"), "ann@example.org"));
     REQUIRE(translate_srt(input, output, "en", "es"));
