@@ -28,6 +28,8 @@ bool begins_cue(std::string_view line)
     if (arrow == std::string_view::npos)
         return false;
     std::string_view start = trim(line.substr(0, arrow));
+    if (start.starts_with('-'))
+        start.remove_prefix(1);
     auto colons = std::ranges::count(start, ':');
     return colons > 0 && start[0] >= '0' && start[0] <= '9' &&
            (colons > 1 || start.find_first_of(",.") != std::string_view::npos);
@@ -38,7 +40,10 @@ Result<CueTimes> parse_time_line(std::string_view line)
 {
     std::size_t arrow = line.find(ARROW);
     std::string_view behind = trim(line.substr(arrow + ARROW.size()));
-    milliseconds start = TRY(parse_srt_timestamp(trim(line.substr(0, arrow))));
+    std::string_view from = trim(line.substr(0, arrow));
+    if (from.starts_with('-')) // moved to before the film, which may still show its end
+        from = "0:0:0";
+    milliseconds start = TRY(parse_srt_timestamp(from));
     milliseconds end = TRY(parse_srt_timestamp(behind.substr(0, behind.find_first_of(" \t"))));
     return CueTimes{start, end};
 }
@@ -75,7 +80,8 @@ void warn_of_odd_duration(std::int64_t number, milliseconds duration)
         log_warn(LOG, "[SRT] Subtitle {} has very long duration ({}ms)", number, duration.count());
 }
 
-// Cuts the first line off, without its end; nothing when no text is left.
+// Cuts the first line off, without its end and a mark of the encoding, which also stands amid files that were
+// joined; nothing when no text is left.
 std::optional<std::string_view> take_line(std::string_view& text)
 {
     if (text.empty())
@@ -84,6 +90,8 @@ std::optional<std::string_view> take_line(std::string_view& text)
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     if (line.ends_with('\r'))
         line.remove_suffix(1);
+    if (line.starts_with(BYTE_ORDER_MARK))
+        line.remove_prefix(BYTE_ORDER_MARK.size());
     return line;
 }
 
@@ -130,7 +138,8 @@ private:
     // The line before the times, unless the file does without numbers: then it is text.
     void take_number()
     {
-        auto number = parse_number<std::int32_t>(trim(m_last_line));
+        std::string_view digits = trim(m_last_line);
+        auto number = parse_number<std::int32_t>(digits.substr(0, digits.size() - digits.ends_with('.')));
         if (!m_has_numbers)
             m_has_numbers = number.has_value();
         m_number = *m_has_numbers ? number.value_or(m_number + 1) : m_number + 1;
@@ -205,8 +214,6 @@ std::size_t tag_length(std::string_view text)
 
 std::vector<SrtCue> parse_srt(std::string_view text)
 {
-    if (text.starts_with(BYTE_ORDER_MARK))
-        text.remove_prefix(BYTE_ORDER_MARK.size());
     if (text.find('\r') != std::string_view::npos)
         return SrtReader().read(with_line_feeds(std::string(text)));
     return SrtReader().read(text);
@@ -255,11 +262,12 @@ Result<milliseconds> parse_srt_timestamp(std::string_view text)
     if (first != std::string_view::npos && second == std::string_view::npos &&
         text.find_first_of(",.", first) != std::string_view::npos)
         return parse_srt_timestamp("0:" + std::string(text)); // "01:02,500", without hours
-    if (second == std::string_view::npos || text.find(':', second + 1) != std::string_view::npos)
+    std::size_t third = text.find(':', second + 1);           // "00:00:01:500"
+    if (second == std::string_view::npos || (third != std::string_view::npos && third + 4 != text.size()))
         return failure("Invalid time format: {}", replace_all(std::string(text), ",", "."));
     std::string_view seconds = text.substr(second + 1);
     std::string_view fraction;
-    if (std::size_t point = seconds.find_first_of(",."); point != std::string_view::npos) {
+    if (std::size_t point = seconds.find_first_of(",.:"); point != std::string_view::npos) {
         fraction = seconds.substr(point + 1);
         fraction = fraction.substr(0, fraction.find_first_of(",."));
         seconds = seconds.substr(0, point);

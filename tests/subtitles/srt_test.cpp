@@ -59,6 +59,14 @@ TEST_CASE("Files from elsewhere are read as far as they make sense")
                   "1\n00:00:01,000 --> 00:00:02,000\nA\n\n2\n00:0x:01,000 --> 00:00:02,000\nlost\n\n"
                   "3\n00:00:03,000 --> 00:00:04,000\nB",
                   "1 1-2 A; 2 3-4 B"},
+             Case{"times before the film",
+                  "1\n-00:00:03,000 --> -00:00:02,000\nlost\n\n2\n-00:00:01,000 --> 00:00:02,000\nA\n\n"
+                  "3\n00:00:03,000 --> 00:00:04,000\nB",
+                  "1 0-2 A; 2 3-4 B"},
+             Case{"two files joined, and a dot behind the number",
+                  "\uFEFF1\n00:00:01,000 --> 00:00:02,000\nA\n\uFEFF1\n00:00:03,000 --> 00:00:04,000\nB\n\n"
+                  "2.\n00:00:05,000 --> 00:00:06,000\nC",
+                  "1 1-2 A; 2 3-4 B; 3 5-6 C"},
              Case{"something else", "Dear all,\nsee you\n2147483647\nsoon", ""},
              Case{"a place in the picture, or settings, behind the times",
                   "1\n00:00:01,000 --> 00:00:02,000  X1:100 X2:200 Y1:1 Y2:2\nA\n\n"
@@ -98,6 +106,7 @@ TEST_CASE("Times")
              Case{"00:75:00,000", "01:15:00,000"},
              Case{"100:00:00", "100:00:00,000"},
              Case{"00:01,500", "00:00:01,500"},
+             Case{"00:00:01:500", "00:00:01,500"},
              Case{"00:01", "Invalid time format: 00:01"},
              Case{"00:00:00:00", "Invalid time format: 00:00:00:00"},
              Case{"-1:00:00,000", "Failed to parse hours: -1"},
