@@ -66,14 +66,14 @@ std::string ass_font_name(const std::string& family)
 }
 
 std::string format_ass_style_line(std::string_view name, const std::string& font, const SubtitleStyle& style,
-                                  const Layout& layout, int vertical_margin)
+                                  const Layout& layout)
 {
     Border border = border_of(style, layout);
     return fmt::format(
         "Style: {},{},{},{},&H000000FF,{},{},0,0,0,0,100,100,0,0,{},{:.0f},{:.0f},{},{},{},{},-1\n", name,
         ass_font_name(font), whole(layout.font_size), style.primary_color, border.outline_color,
         border.back_color, border.kind, border.width, style.shadow_width, style.alignment,
-        whole(layout.side_margin), whole(layout.side_margin), vertical_margin);
+        whole(layout.side_margin), whole(layout.side_margin), layout.edge_margin);
 }
 
 constexpr std::string_view STYLE_FIELDS =
@@ -108,11 +108,10 @@ std::string format_ass_time(std::chrono::milliseconds time)
                        hundredths / 100 % 60, hundredths % 100);
 }
 
-std::string dialogue_line(int layer, const SrtCue& cue, std::string_view style, int vertical_margin,
-                          std::string_view text)
+std::string dialogue_line(const SrtCue& cue, std::string_view style, std::string_view text)
 {
-    return fmt::format("Dialogue: {},{},{},{},,0,0,{},,{}\n", layer, format_ass_time(cue.start),
-                       format_ass_time(cue.end), style, vertical_margin, text);
+    return fmt::format("Dialogue: 0,{},{},{},,0,0,0,,{}\n", format_ass_time(cue.start),
+                       format_ass_time(cue.end), style, text);
 }
 
 bool is_letter_of_an_alphabet(char32_t character)
@@ -155,7 +154,8 @@ struct TextSetter {
 std::string escape_ass_text(std::string_view lines)
 {
     std::string text = mark_direction(lines);
-    for (auto [from, to] : {std::pair{"\\", "\\\\"}, {"{", "\\{"}, {"}", "\\}"}, {"\n", "\\N"}})
+    // An invisible character keeps a backslash from making a command of the letter behind it.
+    for (auto [from, to] : {std::pair{"\\", "\\\u2060"}, {"{", "\\{"}, {"}", "\\}"}, {"\n", "\\N"}})
         text = replace_all(std::move(text), from, to);
     return text;
 }
@@ -167,11 +167,6 @@ Result<> write_document(const fs::path& ass, std::string_view document)
     if (Result<> written = write_file_atomic(ass, document); !written)
         return failure("Failed to write ASS file: {}", written.error());
     return {};
-}
-
-int count_text_lines(std::string_view text)
-{
-    return static_cast<int>(std::ranges::count(text, '\n')) + 1;
 }
 
 // The cue of the same number, else the one that begins nearest; null only in an empty list. Numbers say
@@ -251,11 +246,10 @@ Result<> convert_srt_to_ass(std::span<const SrtCue> cues, const fs::path& ass, V
     Layout layout(style, picture);
     TextSetter set_text{std::max(picture.width - 2 * layout.side_margin, 50.0), layout.font_size};
 
-    std::string document = build_ass_document(
-        picture, format_ass_style_line("Default", style.font_family, style, layout, layout.edge_margin));
+    std::string document =
+        build_ass_document(picture, format_ass_style_line("Default", style.font_family, style, layout));
     for (const SrtCue& cue : cues)
-        document +=
-            dialogue_line(0, cue, "Default", 0, escape_ass_text(set_text(cue.text, style.font_family)));
+        document += dialogue_line(cue, "Default", escape_ass_text(set_text(cue.text, style.font_family)));
     return write_document(ass, document);
 }
 
@@ -272,36 +266,28 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
 {
     Layout layout(style, picture);
     int font_size = whole(layout.font_size);
-    int line_height = whole(font_size * 1.2);
-    int gap = whole(std::max(font_size * 0.3, 5.0));
     TextSetter set_text{std::max(picture.width - 2.0 * whole(layout.side_margin), 50.0), double(font_size)};
-
     const std::string& source_font =
         style.source_font_family.empty() ? style.font_family : style.source_font_family;
-    std::string document = build_ass_document(
-        picture, format_ass_style_line("Target", style.font_family, style, layout, layout.edge_margin) +
-                     format_ass_style_line("Source", source_font, style, layout,
-                                           layout.edge_margin + gap + 2 * line_height));
+    std::string document =
+        build_ass_document(picture, format_ass_style_line("Target", style.font_family, style, layout) +
+                                        format_ass_style_line("Source", source_font, style, layout));
 
-    // The far language keeps clear of all lines of the one at the picture's edge.
-    bool source_at_edge = (order == LanguageOrder::SourceTop) == is_at_top(style);
+    // One event for both languages, so that cues at the same time are stacked as a whole. A low line with
+    // nothing but a blank parts the two.
+    const std::string gap = fmt::format("\\N{{\\fs{}}}\\h\\N", whole(std::max(font_size * 0.3, 5.0)));
     for (const SrtCue& cue : target) {
-        struct Row {
-            const char* style;
-            std::optional<std::string> text;
-        };
-        Row edge{"Target", set_text(cue.text, style.font_family)};
-        Row far{"Source", {}};
-        if (const SrtCue* pair = find_source_cue(source, cue, source.size() == target.size()))
-            far.text = set_text(pair->text, source_font);
-        if (source_at_edge)
-            std::swap(edge, far);
-
-        int far_margin = layout.edge_margin + gap + count_text_lines(edge.text.value_or("")) * line_height;
-        if (edge.text)
-            document += dialogue_line(0, cue, edge.style, layout.edge_margin, escape_ass_text(*edge.text));
-        if (far.text)
-            document += dialogue_line(1, cue, far.style, far_margin, escape_ass_text(*far.text));
+        const SrtCue* pair = find_source_cue(source, cue, source.size() == target.size());
+        std::pair upper{"Source", set_text(pair ? pair->text : "", source_font)};
+        std::pair lower{"Target", set_text(cue.text, style.font_family)};
+        if (order == LanguageOrder::TargetTop)
+            std::swap(upper, lower);
+        std::string text;
+        for (const auto& [language, lines] : {upper, lower})
+            if (!lines.empty())
+                text +=
+                    fmt::format("{}{{\\r{}}}{}", text.empty() ? "" : gap, language, escape_ass_text(lines));
+        document += dialogue_line(cue, "Target", text);
     }
     return write_document(ass, document);
 }

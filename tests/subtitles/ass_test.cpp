@@ -71,7 +71,7 @@ TEST_CASE("One language")
               "Default,Microsoft YaHei,32,&H00FFFFFF,&H000000FF,&H80000000,&H00000000,0,0,0,0,100,"
               "100,0,0,1,6,0,2,288,288,25,-1"});
     CHECK(lines_beginning("Dialogue: ", folder / "a.ass") ==
-          std::vector<std::string>{"0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\\d e",
+          std::vector<std::string>{"0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\u2060d e",
                                    "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It's"});
 
     CHECK(convert_srt_to_ass(folder / "none.srt", folder / "b.ass", {})
@@ -109,26 +109,20 @@ TEST_CASE("The look follows the picture and the background")
     }
 }
 
-TEST_CASE("Two languages keep clear of each other")
+TEST_CASE("Two languages share an event, so that cues at the same time stand above each other")
 {
     TemporaryFolder folder;
     std::vector<SrtCue> source = {{1, 1s, 2s, "one"}, {2, 60s, 61s, "two"}};
     std::vector<SrtCue> target = {{1, 1s, 2s, "eins\nzwei"}, {3, 50s, 51s, "drei"}};
-    auto dialogue = [&](LanguageOrder order, int alignment) {
-        REQUIRE(convert_bilingual_srt_to_ass(source, target, order, {.alignment = alignment}, {1920, 1080},
-                                             folder / "a.ass"));
+    auto dialogue = [&](LanguageOrder order) {
+        REQUIRE(convert_bilingual_srt_to_ass(source, target, order, {}, {1920, 1080}, folder / "a.ass"));
         return lines_beginning("Dialogue: ", folder / "a.ass");
     };
-    CHECK(dialogue(LanguageOrder::SourceTop, 2) ==
-          std::vector<std::string>{"0,0:00:01.00,0:00:02.00,Target,,0,0,25,,eins\\Nzwei",
-                                   "1,0:00:01.00,0:00:02.00,Source,,0,0,110,,one",
-                                   "0,0:00:50.00,0:00:51.00,Target,,0,0,25,,drei",
-                                   "1,0:00:50.00,0:00:51.00,Source,,0,0,72,,two"});
-    CHECK(lines_beginning("Style: Source", folder / "a.ass").at(0).ends_with(",288,288,110,-1"));
-    CHECK(dialogue(LanguageOrder::TargetTop, 2)[0] == "0,0:00:01.00,0:00:02.00,Source,,0,0,25,,one");
-    CHECK(dialogue(LanguageOrder::SourceTop, 8)[0] == "0,0:00:01.00,0:00:02.00,Source,,0,0,54,,one");
-    CHECK(dialogue(LanguageOrder::TargetTop, 8)[0] == "0,0:00:01.00,0:00:02.00,Target,,0,0,54,,eins\\Nzwei");
-
+    CHECK(dialogue(LanguageOrder::SourceTop) ==
+          std::vector<std::string>{
+              "0,0:00:01.00,0:00:02.00,Target,,0,0,0,,{\\rSource}one\\N{\\fs9}\\h\\N{\\rTarget}eins\\Nzwei",
+              "0,0:00:50.00,0:00:51.00,Target,,0,0,0,,{\\rSource}two\\N{\\fs9}\\h\\N{\\rTarget}drei"});
+    CHECK(dialogue(LanguageOrder::TargetTop)[1].ends_with("{\\rTarget}drei\\N{\\fs9}\\h\\N{\\rSource}two"));
     source.clear();
-    CHECK(dialogue(LanguageOrder::TargetTop, 2)[0] == "1,0:00:01.00,0:00:02.00,Target,,0,0,72,,eins\\Nzwei");
+    CHECK(dialogue(LanguageOrder::TargetTop)[1].ends_with(",,{\\rTarget}drei"));
 }
