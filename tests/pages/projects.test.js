@@ -269,9 +269,16 @@ test("Presets and glossaries of an expert translation", async () => {
     const { page, change, settings } = await openForm(1, answers);
     change("translationEnabled", true);
     change("ciPresetSelect", "c1");
+    change("glossaryEnabled", true);
     page.document.querySelector("#glossaryList input").click();
     assert.deepEqual(settings().translation_settings, { style: "formal", domain: "general", custom_instructions: "Stay calm" });
     assert.deepEqual(settings().glossary_ids, ["g1"]);
+    assert.match(page.text("#glossaryChips"), /Names · For other languages/); // the film becomes English
+    change("targetLang", "de");
+    assert.doesNotMatch(page.text("#glossaryChips"), /other languages/);
+    change("glossaryEnabled", false);
+    assert.deepEqual(settings().glossary_ids, []);
+    change("targetLang", "en");
 
     await page.run("autoSavePreset()"); // the preset's own text is no new one
     page.document.getElementById("translationCustomInstructions").value = "0123456789012345678901234";

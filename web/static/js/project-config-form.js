@@ -313,6 +313,7 @@ const ProjectConfigForm = {
             this.reapplyTtsRestrictions();
             this._drawFontSamples();
             if (this.projectType === 4) this._drawCustomVoices(); // the new voice speaks the source's language
+            if (this.projectType === 1) drawChosenGlossaries();
         },
         targetLang() {
             stopAllPreviews();
@@ -321,6 +322,7 @@ const ProjectConfigForm = {
             this._drawFontSamples();
             if (this.customVoicesData.custom_voices) this._drawCustomVoices();
             else this._loadCustomVoices();
+            if (this.projectType === 1) drawChosenGlossaries();
         },
         ttsModel() {
             this._chooseVoice(null);

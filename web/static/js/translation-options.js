@@ -82,7 +82,7 @@ function collectTranslationSettings() {
     const form = ProjectConfigForm;
     if (!form.isOn("translationEnabled")) return {};
     return {
-        glossary_ids: chosenGlossaries().map(({ id }) => id),
+        glossary_ids: form.isOn("glossaryEnabled") ? chosenGlossaries().map(({ id }) => id) : [],
         translation_settings: {
             style: form.value("translationStyle"),
             domain: form.value("translationDomain"),
@@ -100,7 +100,8 @@ function drawGlossaries(hasFailed) {
             <label class="form-checkbox context-menu__item">
                 <input type="checkbox" name="${ProjectConfigForm.idPrefix}glossaryChoice" value="${glossary.id}">
                 <span>${glossary.name}
-                    <small class="form-help">${languages} · ${tf("{0} terms", [glossary.entries?.length ?? 0])}</small>
+                    <small class="form-help">${languages} · ${tf("{0} terms", [glossary.entries?.length ?? 0])}
+                        <strong data-misfit hidden>· ${t("For other languages")}</strong></small>
                 </span>
             </label>`;
     });
@@ -108,6 +109,15 @@ function drawGlossaries(hasFailed) {
         <p class="form-help">${t(hasFailed ? "Load failed" : "No glossaries yet")}</p>
         <button type="button" class="btn btn-secondary btn-sm" data-action="newGlossary">${t("New Glossary")}</button>`;
     fill(ProjectConfigForm.field("glossaryList"), rows.length > 0 ? rows : none);
+    drawChosenGlossaries();
+}
+
+// Others take no part in the translation. The forms of Chinese share theirs.
+function fitsLanguages(glossary) {
+    const plain = (code) => (code?.startsWith("zh-") ? "zh" : code);
+    const fits = (one, other) => !one || !other || other === "auto" || plain(one) === plain(other);
+    const form = ProjectConfigForm;
+    return fits(glossary.source_lang, form.value("sourceLang")) && fits(glossary.target_lang, form.value("targetLang"));
 }
 
 document.addEventListener("click", ({ target }) => {
@@ -127,10 +137,16 @@ function chosenGlossaries() {
 }
 
 function drawChosenGlossaries() {
+    const misfits = ProjectConfigForm.loadedGlossaries.filter((glossary) => !fitsLanguages(glossary));
+    const isMisfit = (id) => misfits.some((glossary) => glossary.id === id);
+    for (const box of glossaryBoxes()) {
+        box.closest("label").querySelector("[data-misfit]").hidden = !isMisfit(box.value);
+    }
     const chosen = chosenGlossaries();
     const chips = chosen.map(
         ({ id, name }) => html`
-            <span class="tag tag--brand">${name}
+            <span class="tag ${isMisfit(id) ? "tag--warning" : "tag--brand"}">
+                ${name} ${isMisfit(id) && `· ${t("For other languages")}`}
                 <button type="button" data-action="dropGlossary" data-id="${id}" aria-label="${t("Remove")}">×</button>
             </span>`,
     );
