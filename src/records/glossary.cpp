@@ -8,6 +8,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "projects/project.h"
+#include "projects/project_facts.h"
 #include "records/glossary_csv.h"
 #include "records/user_record.h"
 
@@ -74,22 +75,6 @@ Result<> take_entries(const Json& data, std::vector<GlossaryEntry>& entries)
 }
 
 // ---- The glossaries of a project ----
-
-struct ProjectLanguages {
-    std::string source, target; // "" when not known
-};
-
-// "auto" is no language: what was heard counts, once the speech has been recognised.
-ProjectLanguages languages_of(const Json& project)
-{
-    ProjectLanguages languages{member_or(project, "source_language", ""),
-                               member_or(project, "target_language", "")};
-    if (languages.source == "auto")
-        languages.source = member_or(project, "original_lang", "");
-    if (languages.source == "auto")
-        languages.source.clear();
-    return languages;
-}
 
 // The forms of Chinese share their glossaries.
 std::string_view without_script(std::string_view language)
@@ -260,7 +245,7 @@ std::vector<GlossaryEntry> collect_project_glossaries(const std::string& project
 std::vector<GlossaryEntry> collect_glossary_terms(const Json& record)
 {
     const std::string project_id = member_or(record, "id", "");
-    ProjectLanguages project = languages_of(record);
+    const std::string source = spoken_language(record), target = target_language(record);
     std::vector<std::string> ids = member_or(record, "glossary_ids", std::vector<std::string>());
     std::vector<std::string> failed;
     std::vector<GlossaryEntry> entries;
@@ -271,13 +256,11 @@ std::vector<GlossaryEntry> collect_glossary_terms(const Json& record)
             failed.push_back(id);
             continue;
         }
-        if (!language_fits(glossary->source_lang, project.source) ||
-            !language_fits(glossary->target_lang, project.target)) {
+        if (!language_fits(glossary->source_lang, source) || !language_fits(glossary->target_lang, target)) {
             log_warn(LOG,
                      "[Glossary] Skipping glossary '{}' for project {}: language mismatch (glossary: {}->{}, "
                      "project: {}->{})",
-                     id, project_id, glossary->source_lang, glossary->target_lang, project.source,
-                     project.target);
+                     id, project_id, glossary->source_lang, glossary->target_lang, source, target);
             continue;
         }
         for (GlossaryEntry& entry : glossary->entries)
