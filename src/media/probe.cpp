@@ -209,6 +209,11 @@ MediaInfo parse_media_info(std::string_view text)
     return info;
 }
 
+VideoSize VideoStream::shown_size() const
+{
+    return {saturate<int>(std::round(1.0 * width * pixel_shape.numerator / pixel_shape.denominator)), height};
+}
+
 Result<MediaInfo> probe_media(const fs::path& file)
 {
     return parse_media_info(TRY(describe_file(file)));
@@ -220,7 +225,7 @@ Result<VideoSize> probe_video_resolution(const fs::path& file)
     auto is_usable = [](int length) { return length > 100 && length < 10000; };
     if (!info.video || !is_usable(info.video->width) || !is_usable(info.video->height))
         return failure("Cannot parse resolution");
-    return VideoSize{info.video->width, info.video->height};
+    return info.video->shown_size();
 }
 
 Result<double> probe_video_fps(const fs::path& file)

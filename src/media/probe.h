@@ -9,6 +9,10 @@
 
 #include "base/result.h"
 
+struct VideoSize {
+    int width = 0, height = 0;
+};
+
 struct Ratio {
     int numerator = 1, denominator = 1;
 };
@@ -19,6 +23,8 @@ struct VideoStream {
     Ratio pixel_shape;         // width to height of one pixel, upright
     // As ffmpeg names them; empty when the file does not say.
     std::string color_matrix, color_primaries, color_transfer; // "bt709"
+
+    VideoSize shown_size() const; // in square pixels
 };
 
 struct MediaInfo {
@@ -32,10 +38,7 @@ struct MediaInfo {
 Result<MediaInfo> probe_media(const std::filesystem::path& file);
 MediaInfo parse_media_info(std::string_view ffmpeg_text);
 
-struct VideoSize {
-    int width = 0, height = 0;
-};
-Result<VideoSize> probe_video_resolution(const std::filesystem::path& file); // upright
+Result<VideoSize> probe_video_resolution(const std::filesystem::path& file); // as it is shown
 Result<double> probe_video_fps(const std::filesystem::path& file);
 Result<double> probe_media_duration(const std::filesystem::path& file); // seconds with fraction
 Result<double> probe_duration_secs(const std::filesystem::path& file);  // whole seconds

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "subtitles/fonts.h"
 #include "subtitles/text_layout.h"
 
 namespace {
@@ -60,18 +61,13 @@ Border border_of(const SubtitleStyle& style, const Layout& layout)
     return {1, back, "&H00000000", std::max(whole(layout.font_size) * 0.2, 2.0)};
 }
 
-std::string ass_font_name(const std::string& family)
-{
-    return family == "Source Han Sans SC" ? "Microsoft YaHei" : family;
-}
-
 std::string format_ass_style_line(std::string_view name, const std::string& font, const SubtitleStyle& style,
                                   const Layout& layout)
 {
     Border border = border_of(style, layout);
     return fmt::format(
         "Style: {},{},{},{},&H000000FF,{},{},0,0,0,0,100,100,0,0,{},{:.0f},{:.0f},{},{},{},{},-1\n", name,
-        ass_font_name(font), whole(layout.font_size), style.primary_color, border.outline_color,
+        subtitle_font(font), whole(layout.font_size), style.primary_color, border.outline_color,
         border.back_color, border.kind, border.width, style.shadow_width, style.alignment,
         whole(layout.side_margin), whole(layout.side_margin), layout.edge_margin);
 }
@@ -139,26 +135,36 @@ std::string punctuation_to_spaces(std::string_view text)
     return std::string(trim(to_utf8(spaced)));
 }
 
-// Puts texts into lines of one width.
-struct TextSetter {
-    double width;
-    double font_size;
-
-    std::string operator()(std::string_view text, const std::string& font) const
-    {
-        return wrap_subtitle_text(punctuation_to_spaces(visible_subtitle_text(text)), width,
-                                  ass_font_name(font), font_size);
-    }
-};
-
-std::string escape_ass_text(std::string_view lines)
+std::string escape_ass_text(std::string text)
 {
-    std::string text = mark_direction(lines);
     // An invisible character keeps a backslash from making a command of the letter behind it.
     for (auto [from, to] : {std::pair{"\\", "\\\u2060"}, {"{", "\\{"}, {"}", "\\}"}, {"\n", "\\N"}})
         text = replace_all(std::move(text), from, to);
     return text;
 }
+
+// Puts texts into lines of one width, as dialogue.
+struct TextSetter {
+    double width;
+    double font_size;
+
+    std::string operator()(std::string_view cue_text, const std::string& font) const
+    {
+        std::string text;
+        for (const FontRun& run : subtitle_font_runs(composed(visible_subtitle_text(cue_text)), font))
+            text += run.text; // without what cannot be drawn
+        text = mark_direction(wrap_subtitle_text(punctuation_to_spaces(text), width, font, font_size));
+
+        std::string dialogue, current = subtitle_font(font);
+        for (FontRun& run : subtitle_font_runs(text, font)) {
+            if (run.font != current)
+                dialogue += fmt::format("{{\\fn{}}}", run.font);
+            dialogue += escape_ass_text(std::move(run.text));
+            current = std::move(run.font);
+        }
+        return dialogue;
+    }
+};
 
 Result<> write_document(const fs::path& ass, std::string_view document)
 {
@@ -249,7 +255,7 @@ Result<> convert_srt_to_ass(std::span<const SrtCue> cues, const fs::path& ass, V
     std::string document =
         build_ass_document(picture, format_ass_style_line("Default", style.font_family, style, layout));
     for (const SrtCue& cue : cues)
-        document += dialogue_line(cue, "Default", escape_ass_text(set_text(cue.text, style.font_family)));
+        document += dialogue_line(cue, "Default", set_text(cue.text, style.font_family));
     return write_document(ass, document);
 }
 
@@ -275,7 +281,7 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
 
     // One event for both languages, so that cues at the same time are stacked as a whole. A low line with
     // nothing but a blank parts the two.
-    const std::string gap = fmt::format("\\N{{\\fs{}}}\\h\\N", whole(std::max(font_size * 0.3, 5.0)));
+    const std::string gap = fmt::format("\\N{{\\fs{}\\bord0}}\\h\\N", whole(std::max(font_size * 0.3, 5.0)));
     for (const SrtCue& cue : target) {
         const SrtCue* pair = find_source_cue(source, cue, source.size() == target.size());
         std::pair upper{"Source", set_text(pair ? pair->text : "", source_font)};
@@ -285,8 +291,7 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
         std::string text;
         for (const auto& [language, lines] : {upper, lower})
             if (!lines.empty())
-                text +=
-                    fmt::format("{}{{\\r{}}}{}", text.empty() ? "" : gap, language, escape_ass_text(lines));
+                text += fmt::format("{}{{\\r{}}}{}", text.empty() ? "" : gap, language, lines);
         document += dialogue_line(cue, "Target", text);
     }
     return write_document(ass, document);

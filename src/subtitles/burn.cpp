@@ -8,36 +8,23 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "media/probe.h"
-#include "settings/config.h"
-#include "subtitles/fonts.h"
 
 using std::chrono::seconds;
 
 namespace {
 
-constexpr const char* LOG = "lumastra_lib::services::fonts";
 constexpr seconds LEAST_TIME_LIMIT{3600};
 
-// ffmpeg runs with this folder as its font configuration.
-Result<> provide_font_configuration()
-{
-    fs::path file = app_data_dir() / "fontconfig" / "fonts.conf";
-    if (read_file(file).value_or("") == FONT_CONFIGURATION)
-        return {};
-    std::error_code error;
-    fs::create_directories(file.parent_path(), error);
-    return write_file_atomic(file, FONT_CONFIGURATION);
-}
-
 // ffmpeg takes a filter's text apart twice: into filters, then into a filter's options.
-std::string ass_filter(const fs::path& subtitles)
+std::string ass_filter(const fs::path& subtitles, const std::optional<VideoStream>& video)
 {
     std::string option = subtitles.string();
     for (auto [from, to] : {std::pair{"\\", "\\\\"}, {"'", "\\'"}, {":", "\\:"}})
         option = replace_all(std::move(option), from, to);
-    // The encoder takes only even widths and heights.
-    return "ass=filename='" + replace_all(std::move(option), "'", "'\\''") +
-           "',pad=ceil(iw/2)*2:ceil(ih/2)*2";
+    std::string filter = "ass=filename='" + replace_all(std::move(option), "'", "'\\''") + "'";
+    if (video && video->width > 0) // else letters are as wide as the pixels, which are not square on a DVD
+        filter += fmt::format(":original_size={}x{}", video->shown_size().width, video->shown_size().height);
+    return filter + ",pad=ceil(iw/2)*2:ceil(ih/2)*2"; // the encoder takes only even widths and heights
 }
 
 std::vector<std::string> sound_arguments(const fs::path& video, std::stop_token stop)
@@ -61,13 +48,11 @@ Result<> burn_subtitles_task(const fs::path& video, const fs::path& subtitles, c
     const MediaInfo film = probe_media(video).value_or(MediaInfo());
     TRY(demux_preflight(video, film, stop));
 
-    if (Result<> provided = provide_font_configuration(); !provided)
-        log_warn(LOG, "[Fonts] The system's own font configuration is used: {}", provided.error());
-
     std::error_code ignored; // old projects have no folder for videos
     fs::create_directories(output.parent_path(), ignored);
     StagingGuard staged(temp_sibling_mp4_path(output));
-    std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(video), "-vf", ass_filter(subtitles)};
+    std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(video), "-vf",
+                                          ass_filter(subtitles, film.video)};
     for (const auto& more : {sound_arguments(video, stop), x264_encode_args(),
                              std::vector<std::string>{"-movflags", "+faststart", ffmpeg_file(staged.path())}})
         arguments.insert(arguments.end(), more.begin(), more.end());

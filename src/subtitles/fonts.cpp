@@ -1,13 +1,16 @@
 #include "subtitles/fonts.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
 #include <fontconfig/fontconfig.h>
 #include <hb-ot.h>
 #include <hb.h>
+#include <unicode/uchar.h>
 #include <unicode/uscript.h>
 
 #include "base/guarded.h"
@@ -15,31 +18,36 @@
 #include "base/released_by.h"
 #include "base/text.h"
 
-const char* const FONT_CONFIGURATION = R"(<?xml version="1.0"?>
+namespace {
+
+constexpr const char* LOG = "lumastra_lib::services::fonts";
+
+// The styles' usual font comes with another system: here a font of the same look stands in, and scripts that
+// it lacks get fonts that go with it. Symbola has outlines for emoji; those in colours cannot be drawn.
+constexpr const char* FONT_CONFIGURATION = R"(<?xml version="1.0"?>
 <!DOCTYPE fontconfig SYSTEM "fonts.dtd">
 <fontconfig>
   <include ignore_missing="yes">/etc/fonts/fonts.conf</include>
   <alias binding="same">
-    <family>Microsoft YaHei</family>
+    <family>Source Han Sans SC</family>
     <accept><family>Noto Sans CJK SC</family></accept>
   </alias>
+  <selectfont><rejectfont>
+    <pattern><patelt name="color"><bool>true</bool></patelt></pattern>
+  </rejectfont></selectfont>
   <alias binding="strong">
     <family>sans-serif</family>
-    <prefer><family>Noto Sans</family><family>Noto Sans Hebrew</family><family>DejaVu Sans</family></prefer>
+    <prefer><family>Noto Sans</family><family>Noto Sans Hebrew</family><family>DejaVu Sans</family><family>Symbola</family></prefer>
   </alias>
 </fontconfig>
 )";
-
-namespace {
-
-constexpr const char* LOG = "lumastra_lib::services::fonts";
 
 using Pattern = std::unique_ptr<FcPattern, ReleasedBy<FcPatternDestroy>>;
 using Fonts = std::unique_ptr<FcFontSet, ReleasedBy<FcFontSetDestroy>>;
 using ShapingFont = std::unique_ptr<hb_font_t, ReleasedBy<hb_font_destroy>>;
 using ShapingBuffer = std::unique_ptr<hb_buffer_t, ReleasedBy<hb_buffer_destroy>>;
 
-// The same fonts as ffmpeg's; kept until the program ends.
+// Kept until the program ends.
 FcConfig* font_configuration()
 {
     static FcConfig* const configuration = [] {
@@ -63,17 +71,22 @@ Fonts find_fonts(const std::string& family)
     return Fonts(FcFontSort(font_configuration(), wanted.get(), FcTrue, nullptr, &result));
 }
 
+std::string text_of(const FcPattern* font, const char* key)
+{
+    FcChar8* text = nullptr;
+    FcPatternGetString(font, key, 0, &text);
+    return text ? reinterpret_cast<const char*>(text) : "";
+}
+
 // A font from its file, measured in shares of the font size.
 class Face
 {
 public:
     explicit Face(const FcPattern* font)
     {
-        FcChar8* file = nullptr;
         int index = 0;
-        FcPatternGetString(font, FC_FILE, 0, &file);
         FcPatternGetInteger(font, FC_INDEX, 0, &index);
-        hb_blob_t* bytes = hb_blob_create_from_file(reinterpret_cast<const char*>(file));
+        hb_blob_t* bytes = hb_blob_create_from_file(text_of(font, FC_FILE).c_str());
         hb_face_t* face = hb_face_create(bytes, static_cast<unsigned>(index) & 0xFFFF);
         m_font.reset(hb_font_create(face));
         // ASS sizes are those of a whole line, from the highest to the lowest point.
@@ -109,51 +122,89 @@ private:
     int m_line_height;
 };
 
+// Blanks, accents, and marks that nobody sees.
+bool goes_with_neighbour(char32_t character)
+{
+    auto code = static_cast<UChar32>(character);
+    return is_white_space(character) || u_charType(code) == U_NON_SPACING_MARK ||
+           u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+}
+
+// Outlines show a skin's colour as a patch beside the person.
+bool is_skin_tone(char32_t character)
+{
+    return character >= U'\U0001F3FB' && character <= U'\U0001F3FF';
+}
+
 class Family
 {
 public:
     explicit Family(const std::string& name) : m_fonts(find_fonts(name))
     {
         m_faces.resize(m_fonts ? static_cast<std::size_t>(m_fonts->nfont) : 0);
-        FcChar8* first = nullptr;
-        if (!m_faces.empty())
-            FcPatternGetString(m_fonts->fonts[0], FC_FAMILY, 0, &first);
-        log_info(LOG, "[Fonts] '{}' is drawn with '{}'", name,
-                 first ? reinterpret_cast<const char*>(first) : "nothing");
+        log_info(LOG, "[Fonts] '{}' is drawn with '{}'", name, font_name(0));
+    }
+
+    struct Run {
+        std::size_t font;
+        std::u32string text;
+    };
+
+    std::vector<Run> runs(std::string_view text)
+    {
+        std::vector<Run> runs;
+        for (char32_t character : to_code_points(text)) {
+            if (is_skin_tone(character))
+                continue;
+            std::optional<std::size_t> font = runs.empty() ? 0 : runs.back().font;
+            if (!goes_with_neighbour(character))
+                font = font_of(character);
+            if (!font)
+                continue;
+            if (runs.empty() || runs.back().font != *font)
+                runs.push_back({*font, {}});
+            runs.back().text += character;
+        }
+        return runs;
+    }
+
+    std::string font_name(std::size_t font) const
+    {
+        return font < m_faces.size() ? text_of(m_fonts->fonts[font], FC_FAMILY) : "";
     }
 
     double width(std::string_view text)
     {
-        const std::u32string characters = to_code_points(text);
         double sum = 0;
-        for (std::size_t begin = 0, end = 0; begin < characters.size(); begin = end) {
-            std::size_t font = font_of(characters[begin]);
-            UScriptCode script = script_of(characters[begin]);
-            for (end = begin + 1; end < characters.size(); end++) {
-                UScriptCode next = script_of(characters[end]);
-                if (script <= USCRIPT_INHERITED)
-                    script = next;
-                if (font_of(characters[end]) != font || (next > USCRIPT_INHERITED && next != script))
-                    break;
-            }
-            if (font < m_faces.size())
+        for (const auto& [font, characters] : runs(text))
+            for (std::size_t begin = 0, end = 0; font < m_faces.size() && begin < characters.size();
+                 begin = end) {
+                end = end_of_script(characters, begin);
                 sum += face(font).width(std::u32string_view(characters).substr(begin, end - begin));
-        }
+            }
         return sum;
     }
 
 private:
     // USCRIPT_COMMON and USCRIPT_INHERITED, the smallest values, go with any script.
-    static UScriptCode script_of(char32_t character)
+    static std::size_t end_of_script(std::u32string_view characters, std::size_t begin)
     {
-        UErrorCode error = U_ZERO_ERROR;
-        return uscript_getScript(static_cast<UChar32>(character), &error);
+        UScriptCode script = USCRIPT_COMMON;
+        std::size_t end = begin;
+        for (; end < characters.size(); end++) {
+            UErrorCode error = U_ZERO_ERROR;
+            UScriptCode next = uscript_getScript(static_cast<UChar32>(characters[end]), &error);
+            if (script > USCRIPT_INHERITED && next > USCRIPT_INHERITED && next != script)
+                break;
+            script = std::max(script, next);
+        }
+        return end;
     }
 
-    // The first that has the character; the very first when none has it, which then shows a box.
-    std::size_t font_of(char32_t character)
+    // The first that has the character.
+    std::optional<std::size_t> font_of(char32_t character)
     {
-        auto [known, is_new] = m_font_of.try_emplace(character, 0);
+        auto [known, is_new] = m_font_of.try_emplace(character);
         for (std::size_t i = 0; is_new && i < m_faces.size(); i++) {
             FcCharSet* characters = nullptr;
             if (FcPatternGetCharSet(m_fonts->fonts[i], FC_CHARSET, 0, &characters) == FcResultMatch &&
@@ -174,18 +225,40 @@ private:
 
     Fonts m_fonts;
     std::vector<std::unique_ptr<Face>> m_faces; // opened when a text needs them
-    std::unordered_map<char32_t, std::size_t> m_font_of;
+    std::unordered_map<char32_t, std::optional<std::size_t>> m_font_of;
 };
+
+// Each family is looked up once.
+template <class Use>
+auto with_family(const std::string& name, Use use)
+{
+    static Guarded<std::map<std::string, Family>> families;
+    return families.with([&](auto& known) {
+        auto family = known.find(name);
+        if (family == known.end())
+            family = known.emplace(name, Family(name)).first;
+        return use(family->second);
+    });
+}
 
 }
 
-double subtitle_text_width(std::string_view text, const std::string& font, double font_size)
+std::string subtitle_font(const std::string& family)
 {
-    static Guarded<std::map<std::string, Family>> families;
-    return font_size * families.with([&](auto& known) {
-        auto family = known.find(font);
-        if (family == known.end())
-            family = known.emplace(font, Family(font)).first;
-        return family->second.width(text);
+    return with_family(family, [](const Family& fonts) { return fonts.font_name(0); });
+}
+
+std::vector<FontRun> subtitle_font_runs(std::string_view text, const std::string& family)
+{
+    return with_family(family, [&](Family& fonts) {
+        std::vector<FontRun> runs;
+        for (const auto& [font, characters] : fonts.runs(text))
+            runs.push_back({fonts.font_name(font), to_utf8(characters)});
+        return runs;
     });
+}
+
+double subtitle_text_width(std::string_view text, const std::string& family, double font_size)
+{
+    return font_size * with_family(family, [&](Family& fonts) { return fonts.width(text); });
 }

@@ -1,13 +1,21 @@
-// The fonts that subtitles are drawn with, and how wide a text gets in them.
+// The fonts that subtitles are drawn with, and how wide a text gets in them. Whoever draws names these fonts,
+// so that what was measured is what is seen. Any thread may ask.
 #pragma once
 
 #include <string>
 #include <string_view>
+#include <vector>
 
-// For ffmpeg, as the text of a fonts.conf. The styles' usual font comes with another system: here a font of
-// the same look stands in, and scripts that it lacks get fonts that go with it.
-extern const char* const FONT_CONFIGURATION;
+// The installed font that stands for a style's `family`.
+std::string subtitle_font(const std::string& family);
 
-// In pixels, as ffmpeg draws it in one line, with other fonts for the characters that `font` lacks.
-// `font_size` is that of the ASS style. Any thread may ask.
-double subtitle_text_width(std::string_view text, const std::string& font, double font_size);
+struct FontRun {
+    std::string font, text;
+};
+
+// The text in pieces of one font each, with other fonts for the characters that the family's own lacks. What
+// no font has is left out.
+std::vector<FontRun> subtitle_font_runs(std::string_view text, const std::string& family);
+
+// In pixels, as ffmpeg draws it in one line. `font_size` is that of the ASS style.
+double subtitle_text_width(std::string_view text, const std::string& family, double font_size);

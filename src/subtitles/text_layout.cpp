@@ -1,5 +1,6 @@
 #include "subtitles/text_layout.h"
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -7,6 +8,7 @@
 #include <unicode/uchar.h>
 
 #include "base/text.h"
+#include "base/words.h"
 #include "subtitles/fonts.h"
 
 namespace {
@@ -31,18 +33,30 @@ bool is_hangul(char32_t character)
     return character >= U'\uAC00' && character <= U'\uD7A3';
 }
 
-// What must stay on one line. Korean is broken at its blanks, though its syllables could stand alone.
+bool is_ideograph(char32_t character)
+{
+    return u_hasBinaryProperty(static_cast<UChar32>(character), UCHAR_IDEOGRAPHIC);
+}
+
+// What must stay on one line. Korean is broken at its blanks and Chinese between words, though each character
+// could stand alone.
 std::vector<std::string> unbreakable_pieces(std::string_view text, icu::BreakIterator& line_breaks)
 {
+    const std::vector<std::size_t> words = word_starts(to_code_points(text));
     std::vector<std::string> pieces;
-    bool after_hangul = false;
+    char32_t last = 0;
+    std::size_t at = 0; // characters before the piece
     for (std::string& piece : cut(text, line_breaks)) {
         std::u32string characters = to_code_points(piece);
-        if (after_hangul && is_hangul(characters.front()))
+        char32_t first = characters.front();
+        bool is_within_word =
+            is_ideograph(last) && is_ideograph(first) && !std::ranges::binary_search(words, at);
+        if (is_within_word || (is_hangul(last) && is_hangul(first)))
             pieces.back() += piece;
         else
             pieces.push_back(std::move(piece));
-        after_hangul = is_hangul(characters.back());
+        last = characters.back();
+        at += characters.size();
     }
     return pieces;
 }
@@ -52,7 +66,8 @@ std::vector<std::string> unbreakable_pieces(std::string_view text, icu::BreakIte
 std::string wrap_subtitle_text(std::string_view text, double width, const std::string& font, double font_size)
 {
     UErrorCode error = U_ZERO_ERROR;
-    const Breaks lines(icu::BreakIterator::createLineInstance(icu::Locale::getRoot(), error));
+    // By phrases in Japanese; other languages are not touched by that.
+    const Breaks lines(icu::BreakIterator::createLineInstance(icu::Locale("ja@lw=phrase"), error));
     const Breaks letters(icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), error));
     if (!(width > 0) || !(font_size > 0) || U_FAILURE(error))
         return std::string(text);

@@ -99,7 +99,7 @@ TEST_CASE("Sound becomes subtitles")
     TemporaryFolder folder;
     fs::create_directories(folder / "models/whisper-ggml-small");
     fs::path model = folder / "models/whisper-ggml-small/ggml-small.bin";
-    make_model("speech/make_whisper_model.py", {model, "zh", " 我們的國家", "2.5"});
+    make_model("speech/make_whisper_model.py", {model, "zh", " 雖然他說", "2.5"});
     ffmpeg({"-f", "lavfi", "-i", "sine=d=2.5", "-ar", "16000", folder / "a.wav"});
     WhisperRequest request{folder / "a.wav", folder / "a.srt", "auto", "small", folder / "models"};
 
@@ -108,12 +108,12 @@ TEST_CASE("Sound becomes subtitles")
         steps.push_back(fmt::format("{} {}", percent, text));
     };
     CHECK(transcribe_with_whisper(request, progress, {}).value() == "zh");
-    CHECK(*read_file(request.output) == "1\n00:00:00,000 --> 00:00:02,500\n我们的国家\n\n");
+    CHECK(*read_file(request.output) == "1\n00:00:00,000 --> 00:00:02,500\n虽然他说\n\n");
     Json raw = read_json_file(folder / "asr_raw.json").value();
-    CHECK(raw["segments"] == Json{{{"start_ms", 0}, {"end_ms", 2500}, {"text", "我們的國家"}}});
+    CHECK(raw["segments"] == Json{{{"start_ms", 0}, {"end_ms", 2500}, {"text", "雖然他說"}}});
     CHECK(raw["audio_duration_sec"] == 2.5);
     CHECK(steps == std::vector<std::string>{"5 Loading audio...", "10 Starting transcription...",
-                                            "85 Transcribing: 我們的國家", "90 Writing subtitles...",
+                                            "85 Transcribing: 雖然他說", "90 Writing subtitles...",
                                             "100 Transcription complete"});
 
     SUBCASE("The language as others write it")

@@ -62,17 +62,20 @@ TEST_CASE("One language")
     std::vector<SrtCue> cues = {
         {1, 0s, 1230ms, "a{b}c\\d [TERM:x] e"},
         {2, 3725500ms, 36000s, "你好，世界！‘It’s’"},
+        {3, 36000s, 36001s, "e\u0301 שלום"},
     };
     REQUIRE(write_srt_file(folder / "a.srt", cues));
     REQUIRE(convert_srt_to_ass(folder / "a.srt", folder / "a.ass", {1920, 1080}));
     CHECK(lines_beginning("PlayRes", folder / "a.ass") == std::vector<std::string>{"X: 1920", "Y: 1080"});
     CHECK(lines_beginning("Style: ", folder / "a.ass") ==
           std::vector<std::string>{
-              "Default,Microsoft YaHei,32,&H00FFFFFF,&H000000FF,&H80000000,&H00000000,0,0,0,0,100,"
+              "Default,Noto Sans CJK SC,32,&H00FFFFFF,&H000000FF,&H80000000,&H00000000,0,0,0,0,100,"
               "100,0,0,1,6,0,2,288,288,25,-1"});
     CHECK(lines_beginning("Dialogue: ", folder / "a.ass") ==
-          std::vector<std::string>{"0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\u2060d e",
-                                   "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It's"});
+          std::vector<std::string>{
+              "0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\u2060d e",
+              "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It's",
+              "0,10:00:00.00,10:00:01.00,Default,,0,0,0,,\u200E\u00E9 {\\fnNoto Sans Hebrew}שלום"});
 
     CHECK(convert_srt_to_ass(folder / "none.srt", folder / "b.ass", {})
               .error()
@@ -120,9 +123,11 @@ TEST_CASE("Two languages share an event, so that cues at the same time stand abo
     };
     CHECK(dialogue(LanguageOrder::SourceTop) ==
           std::vector<std::string>{
-              "0,0:00:01.00,0:00:02.00,Target,,0,0,0,,{\\rSource}one\\N{\\fs9}\\h\\N{\\rTarget}eins\\Nzwei",
-              "0,0:00:50.00,0:00:51.00,Target,,0,0,0,,{\\rSource}two\\N{\\fs9}\\h\\N{\\rTarget}drei"});
-    CHECK(dialogue(LanguageOrder::TargetTop)[1].ends_with("{\\rTarget}drei\\N{\\fs9}\\h\\N{\\rSource}two"));
+              "0,0:00:01.00,0:00:02.00,Target,,0,0,0,,{\\rSource}one\\N{\\fs9\\bord0}\\h\\N{\\rTarget}"
+              "eins\\Nzwei",
+              "0,0:00:50.00,0:00:51.00,Target,,0,0,0,,{\\rSource}two\\N{\\fs9\\bord0}\\h\\N{\\rTarget}drei"});
+    CHECK(dialogue(LanguageOrder::TargetTop)[1].ends_with(
+        "{\\rTarget}drei\\N{\\fs9\\bord0}\\h\\N{\\rSource}two"));
     source.clear();
     CHECK(dialogue(LanguageOrder::TargetTop)[1].ends_with(",,{\\rTarget}drei"));
 }

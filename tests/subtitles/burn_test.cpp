@@ -69,6 +69,30 @@ TEST_CASE("The subtitles are in the picture, wherever the files lie")
           "[ERR_FILE_NOT_FOUND] Input video not found: /none.mp4");
 }
 
+TEST_CASE("Letters keep their shape in films whose pixels are wide")
+{
+    TemporaryFolder folder;
+    std::vector<SrtCue> cues = {{1, 0s, 2s, "OOOOOOOO"}};
+    // Of the text, in a picture that is shown 640 pixels wide.
+    auto shown_width = [&](const std::string& picture) {
+        fs::path film = folder / "film.mkv", burned = folder / "burned.mp4", frame = folder / "frame.gray";
+        ffmpeg({"-f", "lavfi", "-i", "color=black:r=10:d=2:" + picture, "-c:v", "ffv1", film});
+        REQUIRE(convert_srt_to_ass(cues, folder / "a.ass", probe_video_resolution(film).value()));
+        REQUIRE(burn_subtitles_task(film, folder / "a.ass", burned, [](int, auto) {}, {}));
+        ffmpeg({"-ss", "1", "-i", burned, "-frames:v", "1", "-vf", "scale=640:360", "-pix_fmt", "gray", "-f",
+                "rawvideo", frame});
+        std::string pixels = read_file(frame).value();
+        int first = 640, last = 0;
+        for (int i = 0; i < 640 * 360; i++)
+            if (static_cast<unsigned char>(pixels.at(i)) > 128) {
+                first = std::min(first, i % 640);
+                last = std::max(last, i % 640);
+            }
+        return last - first;
+    };
+    CHECK(shown_width("s=320x360:sar=2") == doctest::Approx(shown_width("s=640x360")).epsilon(0.05));
+}
+
 TEST_CASE("A cancelled burn leaves the earlier video")
 {
     TemporaryFolder folder;

@@ -25,6 +25,9 @@ TEST_CASE("Lines are broken where the language allows")
              Case{"   ", 3, "   "},
              Case{"", 3, ""},
              Case{"你好世界你好世界", 6, "你好世界\n你好世界"},
+             Case{"我们的生活", 6, "我们的\n生活"}, // never within a word
+             Case{"新しい生活を始めた", 6, "新しい\n生活を\n始めた"},
+             Case{"彼はヴァイオリン", 9, "彼は\nヴァイオリン"},
              Case{"สวัสดีชาวโลก", 4.5, "สวัสดี\nชาวโลก"}, // between words, which have no blank
              Case{"안녕하세요 여러분", 9, "안녕하세요\n여러분"},
          }) {
@@ -38,4 +41,21 @@ TEST_CASE("Each line reads in the direction of the whole text")
     CHECK(mark_direction("YouTube and 42") == "YouTube and 42");
     CHECK(mark_direction("YouTube هو\nموقع") == "\u200FYouTube هو\n\u200Fموقع");
     CHECK(mark_direction("שלום means peace") == "\u200Eשלום means peace");
+}
+
+TEST_CASE("Each character has a font that can draw it; what none can is left out")
+{
+    auto drawn = [](std::string_view text) {
+        std::string whole;
+        for (const FontRun& run : subtitle_font_runs(text, "Times New Roman"))
+            whole += run.text;
+        return whole;
+    };
+    CHECK(drawn("Hi 😀🤣 שלום العربية 你好") ==
+          "Hi 😀🤣 שלום العربية 你好");
+    CHECK(drawn("👍🏽 \U0010FFFD!") == "👍 !"); // outlines have no colours
+
+    auto last_font = [](std::string_view text) { return subtitle_font_runs(text, "Inter").back().font; };
+    CHECK(last_font("a") == subtitle_font("Inter"));
+    CHECK(last_font("العربية שלום") == last_font("שלום")); // whatever stands before it
 }

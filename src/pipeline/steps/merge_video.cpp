@@ -140,7 +140,7 @@ SubtitleStyle subtitle_style(const Json& project)
 Result<> draw_subtitles(const StepContext& context, int mode, const fs::path& document)
 {
     SubtitleStyle style = subtitle_style(context.project);
-    VideoSize size{context.film.video->width, context.film.video->height};
+    VideoSize size = context.film.video->shown_size();
     if (size.width <= 0 || size.height <= 0)
         size = USUAL_VIDEO_SIZE;
     fs::path original = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
