@@ -108,6 +108,12 @@ test("The voice that was chosen last speaks, for all speakers or for none", asyn
     assert.deepEqual(await choose('onEditorVoiceModeChange("clone")', yes), [1, null, null, "", ""]);
 });
 
+test("Speech qualities that the language lacks cannot be chosen", async () => {
+    const page = await openEditor({ target_language: "hu" });
+    const options = [...page.document.querySelector("[data-param-key=tts_model]").options];
+    assert.deepEqual(options.filter(({ disabled }) => disabled).map(({ value }) => value), ["quality", "professional"]);
+});
+
 test("A new film that is refused has committed nothing", async () => {
     const page = await openPages({
         path: "/editor/p1",

@@ -171,6 +171,15 @@ test("Choices of the form depend on each other", async () => {
     change("subtitleLang", "bilingual");
     assert.equal(page.document.getElementById("createProjectBtn").disabled, false);
     assert.equal(settings().subtitle_lang, "bilingual");
+
+    const remix = await openForm(4, answers);
+    const isHinted = () => !remix.page.document.getElementById("whisperModelHint").hidden;
+    remix.change("sourceLang", "de");
+    remix.change("voiceSourceMode", "builtin");
+    remix.page.run('ProjectConfigForm._chooseVoice("de-anna")');
+    assert.deepEqual([remix.settings().target_role, isHinted()], ["de-anna", false]);
+    remix.change("sourceLang", "zh-TW");
+    assert.deepEqual([remix.settings().target_role, isHinted()], [null, true]);
 });
 
 test("A form left for another page goes on where it was, unless given up", async () => {

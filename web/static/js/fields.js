@@ -60,11 +60,12 @@ function growingBox(value = "", attributes = "") {
         </span>`;
 }
 
-function selectField({ id, label, help, choices, value, attributes = "" }) {
+function selectField({ id, label, help, choices, value, attributes = "", below }) {
     return html`
         <div class="form-group">
             ${fieldLabel(label, id, help)}
             <select class="form-input" id="${id}" ${attributes}>${optionList(choices, value)}</select>
+            ${below}
         </div>`;
 }
 

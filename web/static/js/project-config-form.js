@@ -106,6 +106,10 @@ const ProjectConfigForm = {
                     ${hasTarget ? this._languageField("targetLang", "Target Language", false) : ""}
                     ${this._selectField("whisperModel", "Speech Recognition Quality", Object.entries(QUALITY_LABELS), {
                         help: "Higher quality models are slower but more accurate",
+                        below: html`
+                            <p class="form-help" id="${idPrefix}whisperModelHint" hidden>
+                                ${t("Makes no difference for Chinese, Japanese and Cantonese")}
+                            </p>`,
                     })}
                     ${projectType === 3 ? "" : this._ttsField()}
                 </div>
@@ -309,11 +313,15 @@ const ProjectConfigForm = {
     },
 
     _changes: {
-        sourceLang() {
+        sourceLang({ value }) {
+            this.field("whisperModelHint").hidden = !/^(zh|ja|yue)/.test(value); // they have a model of their own
             this.reapplyTtsRestrictions();
             this._drawFontSamples();
-            if (this.projectType === 4) this._drawCustomVoices(); // the new voice speaks the source's language
             if (this.projectType === 1) drawChosenGlossaries();
+            if (this.projectType !== 4) return;
+            stopAllPreviews(); // the new voice speaks the source's language
+            this._chooseVoice(null);
+            this._drawCustomVoices();
         },
         targetLang() {
             stopAllPreviews();
@@ -363,12 +371,7 @@ const ProjectConfigForm = {
     reapplyTtsRestrictions() {
         const select = this.field("ttsModel");
         if (!select) return;
-        const language = this.voiceLanguage().split("-")[0].toLowerCase();
-        for (const option of select.options) {
-            const needsLogin = option.value === "professional" && !api.token;
-            option.disabled = needsLogin || !(TTS_LANGUAGES[option.value]?.includes(language) ?? true);
-            option.title = needsLogin ? t("Log in to unlock") : "";
-        }
+        disableSpeechQualities(select, this.voiceLanguage());
         if (!select.selectedOptions[0].disabled) return;
         const quality = [...select.options].find((option) => option.value === "quality");
         select.value = quality.disabled ? "fast" : "quality";
@@ -572,6 +575,16 @@ const ProjectConfigForm = {
 
     cleanup: () => stopAllPreviews(),
 };
+
+// Those that do not speak the language.
+function disableSpeechQualities(select, language) {
+    const base = language.split("-")[0].toLowerCase();
+    for (const option of select.options) {
+        const needsLogin = option.value === "professional" && !api.token;
+        option.disabled = needsLogin || !(TTS_LANGUAGES[option.value]?.includes(base) ?? true);
+        option.title = needsLogin ? t("Log in to unlock") : "";
+    }
+}
 
 function rememberFont(name) {
     if (!name) return;

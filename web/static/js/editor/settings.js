@@ -67,6 +67,8 @@ function drawEditorPanel() {
         speakerVoices: speakerVoices(project),
         speakerVoiceOptions: [...builtinVoices, ...customVoices, ...cloudPart],
     }));
+    const quality = document.querySelector("#editorParamsPanel [data-param-key=tts_model]");
+    if (quality) disableSpeechQualities(quality, _normalizeLangCode(editor.targetLang));
 }
 
 // --- Changes ---
