@@ -93,7 +93,10 @@ test("A run that the program's end broke off is offered at the next start", asyn
     const first = await openPages();
     first.emit("pipeline-event", { event: "step_progress", project_id: "p1" });
     first.window.dispatchEvent(new first.window.Event("beforeunload"));
-    const snapshot = first.window.localStorage.getItem("app_recovery_data");
+    const kept = () => first.window.localStorage.getItem("app_recovery_data");
+    const snapshot = kept();
+    first.emit("pipeline-event", { event: "flow_completed", project_id: "p1" });
+    assert.equal(JSON.parse(kept()).pipelineState, null);
 
     const second = await openPages({ storage: { app_recovery_data: snapshot } });
     second.window.renderPipeline = ([id]) => (second.opened = id);

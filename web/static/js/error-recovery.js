@@ -18,8 +18,8 @@ const SUGGESTIONS = {
 
 class ErrorRecovery {
     constructor() {
-        setInterval(() => this._save(), RECOVERY_INTERVAL_MS);
-        window.addEventListener("beforeunload", () => this._save());
+        setInterval(() => this.save(), RECOVERY_INTERVAL_MS);
+        window.addEventListener("beforeunload", () => this.save());
     }
 
     showError(error, context = "", place = {}) {
@@ -77,7 +77,7 @@ class ErrorRecovery {
         }
     }
 
-    _save() {
+    save() {
         const snapshot = {
             timestamp: Date.now(),
             currentPage: location.hash,

@@ -144,6 +144,7 @@ host.listen("pipeline-event", ({ payload }) => {
     const hasEnded = payload.event.startsWith("flow_");
     if (!hasEnded) runningProjectId = payload.project_id;
     else if (runningProjectId === payload.project_id) runningProjectId = null;
+    if (hasEnded) window.errorRecovery.save(); // or the next start would offer to continue a finished film
 });
 
 // Also between two steps, of which the status says nothing.
