@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdlib>
 
+#include "base/child_job.h"
 #include "support/temporary_folder.h"
 
 // What libraries keep for good or lose with a damaged model, for the leak check of sanitized builds.
@@ -15,6 +16,8 @@ extern "C" const char* __lsan_default_suppressions()
 
 int main(int count, char** arguments)
 {
+    if (auto exit_code = run_child_job({arguments, arguments + count}))
+        return *exit_code;
     std::signal(SIGPIPE, SIG_IGN);
     TemporaryFolder home;
     ::setenv("HOME", home.path().c_str(), 1);

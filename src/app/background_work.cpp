@@ -2,6 +2,7 @@
 
 #include "account/announcement.h"
 #include "account/client_log.h"
+#include "account/user_data.h"
 #include "app/desktop_entry.h"
 #include "app/device_config.h"
 #include "base/events.h"
@@ -29,7 +30,11 @@ void start_background_work(WindowShell& shell, const std::filesystem::path& prog
         {"roles-syncer", [](std::stop_token stop) { sync_system_role_index(std::move(stop)); }},
         {"config-bridge", [](std::stop_token) { write_config_bridge(); }},
         {"desktop-entry", [program](std::stop_token) { register_desktop_entry(program); }},
-        {"recovery", [](std::stop_token) { recover_stale_projects(pipeline_runs()); }},
+        {"recovery",
+         [](std::stop_token) {
+             recover_stale_projects(pipeline_runs());
+             on_user_changed([] { recover_stale_projects(pipeline_runs()); });
+         }},
         {"download-recovery", [](std::stop_token) { recover_interrupted_downloads(); }},
         {"tool-recovery", [](std::stop_token) { recover_interrupted_tools(); }},
     };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include <malloc.h>
+
 #include "base/guarded.h"
 
 namespace {
@@ -35,6 +37,7 @@ Job::~Job()
 {
     jobs_at_work().with(
         [&](auto& jobs) { std::erase_if(jobs, [&](const Entry& each) { return each.job == this; }); });
+    ::malloc_trim(0); // the C library would keep what large work has freed
 }
 
 bool cancel_job(std::string_view kind, std::string_view key)

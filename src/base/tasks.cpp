@@ -14,7 +14,7 @@ constexpr const char* LOG = "lumastra_lib::base::tasks";
 std::mutex reporter_lock;
 std::function<void(std::string_view, std::string_view)> fault_reporter; // guarded by reporter_lock
 
-void report_fault(std::string_view task, std::string_view what)
+std::string report_fault(std::string_view task, std::string what)
 {
     log_error(LOG, "[Tasks] \"{}\" ended abnormally: {}", task, what);
     std::unique_lock lock(reporter_lock);
@@ -22,21 +22,21 @@ void report_fault(std::string_view task, std::string_view what)
     lock.unlock();
     if (reporter)
         reporter(task, what);
+    return what;
 }
 
 }
 
-bool run_guarded(std::string_view name, const std::function<void()>& body)
+std::optional<std::string> run_guarded(std::string_view name, const std::function<void()>& body)
 {
     try {
         body();
-        return true;
+        return {};
     } catch (const std::exception& error) {
-        report_fault(name, error.what());
+        return report_fault(name, error.what());
     } catch (...) {
-        report_fault(name, "unknown exception");
+        return report_fault(name, "unknown exception");
     }
-    return false;
 }
 
 void set_fault_reporter(std::function<void(std::string_view, std::string_view)> reporter)

@@ -6,14 +6,15 @@
 #include <functional>
 #include <list>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
 #include <thread>
 
 // Runs `body`; an exception that leaves it is a bug: it is logged, handed to the fault reporter, and ends
-// here. False when that happened.
-bool run_guarded(std::string_view name, const std::function<void()>& body);
+// here. Answers what it said.
+std::optional<std::string> run_guarded(std::string_view name, const std::function<void()>& body);
 
 // Who hears of such bugs beside the log (the crash reports). Set once at the start.
 void set_fault_reporter(std::function<void(std::string_view task, std::string_view what)> reporter);

@@ -6,6 +6,7 @@
 #include "base/error_text.h"
 #include "base/events.h"
 #include "base/jobs.h"
+#include "base/joined_lines.h"
 #include "base/log.h"
 #include "base/path_use.h"
 #include "base/random.h"
@@ -49,26 +50,6 @@ std::string download_folder_name(std::string_view title, std::string_view id)
     std::string now = format_local_time(std::chrono::system_clock::now(), "%Y%m%d_%H%M%S");
     return fmt::format("{}_{}_{}", cut_to_bytes(name, LONGEST_TITLE), now, id_prefix(id));
 }
-
-// Joins what arrives in pieces.
-class Lines
-{
-public:
-    void add(std::string_view piece, const std::function<void(std::string_view)>& read)
-    {
-        m_rest.append(piece);
-        std::size_t end = m_rest.rfind('\n');
-        if (end == std::string::npos)
-            return;
-        for (std::string_view line : split_lines(std::string_view(m_rest).substr(0, end + 1)))
-            if (is_valid_utf8(line))
-                read(line);
-        m_rest.erase(0, end + 1);
-    }
-
-private:
-    std::string m_rest;
-};
 
 class RunningDownload
 {
@@ -144,7 +125,7 @@ Result<std::unique_ptr<RunningDownload>> RunningDownload::start(DownloadRecord r
 void RunningDownload::follow(std::stop_token program_ends)
 {
     std::stop_callback cancel(program_ends, [&] { cancel_job(DOWNLOAD_JOB, m_record.id); });
-    Lines output, errors;
+    JoinedLines output, errors;
     Result<ProcessResult> result = follow_process(
         std::move(m_child), m_job->stop(),
         {.output = [&](std::string_view piece) { output.add(piece, [&](auto line) { read_output(line); }); },

@@ -118,9 +118,6 @@ Result<FinishedRun> run_to_end(const std::vector<std::string>& arguments, std::c
     run.text = last_bytes(run.text, KEPT_TEXT);
     if (run.exit_code == NOT_LOADED)
         return ffmpeg_missing(run.text);
-    // Where only a film's last bytes find no room, ffmpeg says so and ends with 0.
-    if (run.exit_code == 0 && ffmpeg_failure_kind(run.text) == ErrorKind::DiskFull)
-        run.exit_code = 1;
     if (run.exit_code == 0)
         return run;
     if (stop.stop_requested())
@@ -130,6 +127,15 @@ Result<FinishedRun> run_to_end(const std::vector<std::string>& arguments, std::c
     return run;
 }
 
+}
+
+std::optional<ErrorKind> ffmpeg_failure(int exit_code, std::string_view text)
+{
+    if (text.contains("No space left on device") || text.contains("Disk quota exceeded"))
+        return ErrorKind::DiskFull;
+    if (exit_code == 0 && !text.contains("Error writing trailer") && !text.contains("Error closing file"))
+        return {};
+    return ErrorKind::Other;
 }
 
 const std::string& ffmpeg_path()
@@ -181,21 +187,13 @@ Result<std::string> describe_media(const fs::path& file)
     return replace_invalid_utf8(run->errors);
 }
 
-// ffmpeg has no exit code of its own for a full disk; its texts are English everywhere.
-ErrorKind ffmpeg_failure_kind(std::string_view text)
-{
-    return text.contains("No space left on device") || text.contains("Disk quota exceeded")
-               ? ErrorKind::DiskFull
-               : ErrorKind::Other;
-}
-
 Result<std::string> run_ffmpeg(const std::vector<std::string>& arguments, std::chrono::seconds limit,
                                std::stop_token stop)
 {
     log_info(LOG, "[FFmpeg] Executing: {} {}", ffmpeg_path(), fmt::join(arguments, " "));
     FinishedRun run = TRY(run_to_end(arguments, limit, stop));
-    if (run.exit_code != 0)
-        return failure(ffmpeg_failure_kind(run.text), "ffmpeg failed (exit {}): {}", run.exit_code, run.text);
+    if (auto kind = ffmpeg_failure(run.exit_code, run.text))
+        return failure(*kind, "ffmpeg failed (exit {}): {}", run.exit_code, run.text);
     return std::move(run.text);
 }
 
@@ -212,9 +210,8 @@ Result<> run_ffmpeg_with_progress(const std::vector<std::string>& arguments, dou
     std::vector<std::string> all{"-stats"};
     all.insert(all.end(), arguments.begin(), arguments.end());
     FinishedRun run = TRY(run_to_end(all, limit, stop, [&](std::string_view piece) { status.add(piece); }));
-    if (run.exit_code != 0)
-        return failure(ffmpeg_failure_kind(run.text), "ffmpeg failed (exit {}): {}", run.exit_code,
-                       last_bytes(run.text, SHOWN_TEXT));
+    if (auto kind = ffmpeg_failure(run.exit_code, run.text))
+        return failure(*kind, "ffmpeg failed (exit {}): {}", run.exit_code, last_bytes(run.text, SHOWN_TEXT));
     if (progress)
         progress(100, "Complete");
     return {};
@@ -258,6 +255,13 @@ const std::vector<std::string>& x264_encode_args()
 fs::path temp_sibling_mp4_path(const fs::path& output)
 {
     return staging_path_beside(output, "mp4");
+}
+
+Result<> rename_film_into_place(const fs::path& staged, const fs::path& film)
+{
+    if (!TRY(probe_media(staged)).video)
+        return failure("The new film cannot be opened: {}", film.string());
+    return rename_into_place(staged, film);
 }
 
 std::optional<double> parse_ffmpeg_time(std::string_view text)

@@ -25,6 +25,10 @@ ProcessOptions ffmpeg_process(const std::vector<std::string>& arguments);
 // It is not installed, or lacks a library.
 std::unexpected<ErrorText> ffmpeg_missing(std::string_view reason);
 
+// Nothing when a run has worked. `text` is its error output, English everywhere: ffmpeg has no exit code of
+// its own for a full disk, and ends with 0 when the last part of a file could not be written.
+std::optional<ErrorKind> ffmpeg_failure(int exit_code, std::string_view text);
+
 // A file's name as ffmpeg must read it, never as an option or an address.
 std::string ffmpeg_file(const std::filesystem::path& file);
 
@@ -34,9 +38,6 @@ std::vector<std::string> ffmpeg_input(const std::filesystem::path& file);
 
 // What ffmpeg tells of a file: its length, its streams. Whatever the file is, this ends within a minute.
 Result<std::string> describe_media(const std::filesystem::path& file);
-
-// What kind of failure ffmpeg's error output tells of.
-ErrorKind ffmpeg_failure_kind(std::string_view text);
 
 // Gives what ffmpeg reported (its error output, the end of it when that is long). Cancelled: "cancelled".
 Result<std::string> run_ffmpeg(const std::vector<std::string>& arguments, std::chrono::seconds limit,
@@ -60,6 +61,8 @@ bool fits_into_mp4(const std::filesystem::path& file, StreamKind kind, std::stop
 const std::vector<std::string>& x264_encode_args();
 
 std::filesystem::path temp_sibling_mp4_path(const std::filesystem::path& output);
+// For a film that was made beside its place. One that cannot be opened is refused.
+Result<> rename_film_into_place(const std::filesystem::path& staged, const std::filesystem::path& film);
 
 // "00:01:02.50" in seconds; nothing for "N/A" and times before the start.
 std::optional<double> parse_ffmpeg_time(std::string_view text);

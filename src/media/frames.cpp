@@ -187,11 +187,10 @@ public:
         m_process.close_input();
         int exit_code = m_process.wait();
         m_reader.join();
-        const ErrorKind kind = ffmpeg_failure_kind(m_messages); // it may be a full disk and still end with 0
-        if (exit_code == 0 && kind == ErrorKind::Other)
-            return {};
-        return failure(kind, "{} the video failed (exit {}): {}", what, exit_code,
-                       trim(replace_invalid_utf8(m_messages)));
+        if (auto kind = ffmpeg_failure(exit_code, m_messages))
+            return failure(*kind, "{} the video failed (exit {}): {}", what, exit_code,
+                           trim(replace_invalid_utf8(m_messages)));
+        return {};
     }
 
 private:
@@ -421,7 +420,7 @@ Result<> add_sound(const FramePlan& plan, const fs::path& picture, const fs::pat
     if (!muxed && !stop.stop_requested()) // not every kind of sound fits into an MP4 file
         muxed = mux({"-c:v", "copy", "-c:a", "aac", "-b:a", "192k"});
     TRY(std::move(muxed));
-    return rename_into_place(staged.path(), output);
+    return rename_film_into_place(staged.path(), output);
 }
 
 Result<> change_video(const FramePlan& plan, const fs::path& output, std::stop_token stop,

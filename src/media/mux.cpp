@@ -116,9 +116,7 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
     if (stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     TRY(std::move(mixed));
-    if (!path_exists(staged.path()))
-        return failure("Mux complete but output file not found");
-    TRY(rename_into_place(staged.path(), mix.output_video));
+    TRY(rename_film_into_place(staged.path(), mix.output_video));
     write_merge_debug(mix, film, end, filter);
     progress(100, "Mux complete");
     return {};

@@ -272,6 +272,16 @@ private:
     Clock::time_point m_next_report;
 };
 
+// A source serves a model only when it has all that is missing.
+Result<> expect_source(const ModelSpec& model, const std::vector<ModelFile>& missing)
+{
+    for (const ModelSource& source : model_sources())
+        if (std::ranges::all_of(
+                missing, [&](const ModelFile& file) { return source.request(model, file).has_value(); }))
+            return {};
+    return coded_failure("ERR_MODEL_NOT_OFFERED", "{}", model_folder(model).string());
+}
+
 // Whether a model that did not load may well be whole: at work it takes its size and more.
 bool memory_was_short(const ModelSpec& model)
 {
@@ -306,6 +316,12 @@ fs::path model_folder(const ModelSpec& model)
     return get_models_dir() / fs::path(model.folder).filename();
 }
 
+Result<> expect_model(std::string_view id)
+{
+    const ModelSpec* model = TRY(known_model(id));
+    return expect_source(*model, missing_files(*model));
+}
+
 Result<fs::path> ensure_model(std::string_view id, std::stop_token stop)
 {
     const ModelSpec* model = TRY(known_model(id));
@@ -319,8 +335,10 @@ Result<fs::path> ensure_model(const ModelSpec& model, std::stop_token stop)
     DownloadTurn turn(stop);
     if (!turn.taken())
         return std::unexpected(user_cancelled_error());
-    if (!missing_files(model).empty())
+    if (auto missing = missing_files(model); !missing.empty()) {
+        TRY(expect_source(model, missing));
         TRY(ModelDownload(model, stop).run());
+    }
     return model_folder(model);
 }
 

@@ -37,6 +37,9 @@ Result<const ModelSpec*> known_model(std::string_view id);
 std::filesystem::path get_models_dir();
 std::filesystem::path model_folder(const ModelSpec& model);
 
+// Fails where files are missing that no source offers: nobody need wait for them, or blame the network.
+Result<> expect_model(std::string_view id);
+
 // Waits until every file of the model lies complete in its folder, downloading what is missing, and gives the
 // folder. After a failure ("[ERR_MODEL_DOWNLOAD] ...") or a stop (ErrorKind::Cancelled) the next call goes on
 // where this one ended. A complete model never waits for another model's download.

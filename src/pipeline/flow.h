@@ -28,6 +28,8 @@ struct StepRules {
     std::string_view failed_fallback = {}; // the run goes on after a failure, with this message
     void (*afterwards)() = nullptr;        // done behind the step's work, whatever came of it
     const PauseRule* pause = nullptr;
+    // Whether there is what the step needs from outside the project. Asked before the run's first step.
+    Result<> (*ready)(const Json& project) = nullptr;
 };
 
 struct FlowStep {
@@ -35,9 +37,10 @@ struct FlowStep {
     int ordinal = 0;      // the record's "complete_step" once this step is done
     int weight = 0;       // its share of the progress
     ProjectStatus running{}, done{};
-    std::function<Result<>(const StepContext&)> body; // none: this version cannot do it yet
+    std::function<Result<>(const StepContext&)> body;
     // What it leaves in the project's folder, gone when it fails, is cancelled or runs anew. "folder/" is a
-    // whole folder, one "*" stands for any text, and "{name}" for the project's name.
+    // whole folder, one "*" stands for any text. Not the finished film: the old one stays until a new one
+    // takes its place.
     std::vector<std::string_view> outputs = {};
     StepRules rules = {};
 };

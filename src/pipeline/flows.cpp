@@ -27,9 +27,6 @@ const std::vector<std::string_view> SPEECH = {
     "target.srt.tts_snapshot",
     "_tts_*tmp/",
 };
-const std::vector<std::string_view> FILM = {
-    "video/target.mp4", "video/subtitled.mp4", "video/{name}.mp4", "video/output.mp4", "output.mp4",
-};
 
 // Only projects that the user wanted to look at half way; never one that the queue processes unattended.
 const PauseRule REVIEW_OF_TRANSLATION{
@@ -60,21 +57,21 @@ const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution starte
     {"subtitle_remove", 5, 25, RemovingSubtitles, SubtitlesRemoved, run_subtitle_remove_step,
         {"video/cleaned.mp4"}, {.setting = "enable_subtitle_remove", .result = "video/cleaned.mp4"}},
     {"vocals_separate", 6, 15, SeparatingVocals, VocalsSeparated, run_vocals_separate_step,
-        {"voice/vocals.wav", "voice/background.wav"}},
+        {"voice/vocals.wav", "voice/background.wav"}, {.ready = can_separate_vocals}},
     {"subtitle_recognition", 8, 15, RecognizingSubtitles, SubtitlesRecognized, run_speech_recognition_step,
-        {"srt/original.srt"}},
+        {"srt/original.srt"}, {.result = "srt/original.srt"}},
     {"speaker_diarize", 9, 10, SubtitlesRecognized, SubtitlesRecognized, run_speaker_diarize_step,
         {"srt/speakers.json"}, {.setting = "enable_multi_speaker", .result = "srt/speakers.json"}},
     {"emotion_recognition", 10, 4, RecognizingEmotions, EmotionsRecognized, run_emotion_step,
         {}, {.setting = "enable_emotion_recognition", .result = "srt/emotions.json", .failed_message = GENERIC}},
     {"translation", 11, 6, TranslatingSubtitles, SubtitlesTranslated, run_translation_step,
-        {"srt/target.srt"}, {.pause = &REVIEW_OF_TRANSLATION}},
+        {"srt/target.srt"}, {.result = "srt/target.srt", .pause = &REVIEW_OF_TRANSLATION, .ready = can_translate}},
     {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, run_tts_synthesis_step,
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
-                 .afterwards = release_tts_sessions}},
+                 .afterwards = release_tts_sessions, .ready = can_speak}},
     {"subtitle_position", 13, 2, AudioGenerated, AudioGenerated, position_subtitles_step},
     {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, run_video_merge_step,
-        FILM},
+        {}, {.result = "video/target.mp4"}},
 }};
 
 const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution started", .step_report = "VideoDub step", .steps = {
@@ -83,9 +80,9 @@ const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution
     {"subtitle_remove", 5, 25, RemovingSubtitles, SubtitlesRemoved, run_subtitle_remove_step,
         {"video/cleaned.mp4"}, {.setting = "enable_subtitle_remove", .result = "video/cleaned.mp4"}},
     {"vocals_separate", 6, 15, SeparatingVocals, VocalsSeparated, run_vocals_separate_step,
-        {"voice/vocals.wav", "voice/background.wav"}},
+        {"voice/vocals.wav", "voice/background.wav"}, {.ready = can_separate_vocals}},
     {"subtitle_recognition", 8, 15, RecognizingSubtitles, SubtitlesRecognized, run_speech_recognition_step,
-        {"srt/original.srt"}},
+        {"srt/original.srt"}, {.result = "srt/original.srt"}},
     {"speaker_diarize", 9, 10, TranslatingSubtitles, TranslatingSubtitles, run_speaker_diarize_step,
         {"srt/speakers.json"}, {.setting = "enable_multi_speaker", .runs_when_missing = true,
                                 .result = "srt/speakers.json", .pause = &EDITING_OF_REMIX}},
@@ -93,9 +90,9 @@ const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution
         {}, {.setting = "enable_emotion_recognition", .result = "srt/emotions.json", .failed_message = GENERIC}},
     {"tts_synthesis", 12, 20, GeneratingAudio, AudioGenerated, run_tts_synthesis_step,
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
-                 .wording = "_voice", .afterwards = release_tts_sessions}},
+                 .wording = "_voice", .afterwards = release_tts_sessions, .ready = can_speak}},
     {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, run_video_merge_step,
-        FILM},
+        {}, {.result = "video/target.mp4"}},
 }};
 
 const Flow SUBTITLES{.tag = "SubtitleBurn", .start_report = "VideoSubtitle pipeline execution started",
@@ -105,7 +102,7 @@ const Flow SUBTITLES{.tag = "SubtitleBurn", .start_report = "VideoSubtitle pipel
     {"subtitle_remove", 12, 30, RemovingSubtitles, SubtitlesRemoved, run_subtitle_remove_step,
         {"video/cleaned.mp4"}, {.setting = "enable_subtitle_remove"}},
     {"subtitle_recognition", 13, 25, RecognizingSubtitles, SubtitlesRecognized, recognize_subtitles_step,
-        {"srt/original.srt"}},
+        {"srt/original.srt"}, {.result = "srt/original.srt"}},
     {"speaker_diarize", 14, 10, IdentifyingSpeakers, SpeakersIdentified, run_speaker_diarize_step,
         {"srt/speakers.json"}, {.setting = "enable_multi_speaker", .result = "srt/speakers.json", .result_is_enough = true}},
     {"subtitle_correction", 15, 10, CorrectingSubtitles, SubtitlesCorrected, correct_subtitles_step,
@@ -113,7 +110,7 @@ const Flow SUBTITLES{.tag = "SubtitleBurn", .start_report = "VideoSubtitle pipel
                                          .result = "srt/original_corrected.srt", .result_is_enough = true,
                                          .failed_fallback = "pipeline.subtitle_correction.failed_fallback"}},
     {"subtitle_burn", 16, 22, BurningSubtitles, SubtitlesBurned, burn_subtitles_step,
-        {"video/target.mp4", "video/subtitled.mp4", "srt/subtitles.ass"}},
+        {"srt/subtitles.ass"}, {.result = "video/target.mp4"}},
 }};
 // clang-format on
 

@@ -39,7 +39,7 @@ int mark_for_retry(const Flow& flow, const FlowStep& retried, const Json& record
     bool leaps = std::ranges::any_of(flow.steps, [&](const FlowStep& step) {
         return step.ordinal > stored && step.ordinal <= wanted && step_enabled(step, record);
     });
-    return stored > 0 && leaps ? stored : wanted;
+    return leaps ? stored : wanted;
 }
 
 // The service must not reword what the user wrote into lines that it had failed to correct.
@@ -58,36 +58,53 @@ Result<> keep_own_wording(const std::string& project_id)
     return set_complete_step(project_id, std::min(completed_ordinal(record), burned_next));
 }
 
-Result<> commit_edits_for_retry(const std::string& project_id, ProjectType type, std::string_view step_key)
+// Whether the editor has changed something that is heard only when the lines are spoken anew. `before`: the
+// record without its pending settings.
+bool is_speech_edited(const std::string& project_id, const Json& before)
+{
+    constexpr const char* HEARD[] = {"tts_model",         "voice_clone_mode",      "target_role",
+                                     "bytedance_speaker", "custom_ref_audio_path", "speaker_voice_map",
+                                     "volume_adjustment", "loudness_normalize",    "enable_multi_speaker"};
+    const Json record = load_project_record(project_id).value_or(before);
+    const EditFlags lines = read_edit_flags(project_id).value_or(EditFlags());
+    return lines.srt || lines.speakers || lines.emotions ||
+           std::ranges::any_of(HEARD, [&](const char* setting) {
+               return json_values_differ(json_get_dotted(before, setting), json_get_dotted(record, setting));
+           });
+}
+
+enum class EditedLines { Commit, Leave };
+
+// Takes over what the editor left pending. Answers whether the lines have to be spoken anew for it.
+Result<bool> commit_edits(const std::string& project_id, const Json& before, EditedLines lines)
 {
     TRY(apply_edit_settings(project_id));
-    if (type == ProjectType::VideoSubtitle || step_key == "tts_synthesis") {
+    const bool speaks_anew = is_speech_edited(project_id, before);
+    if (lines == EditedLines::Commit) {
         TRY(keep_own_wording(project_id));
         TRY(apply_edit_srt(project_id));
-    } else if (auto flags = read_edit_flags(project_id); flags && flags->srt) {
-        log_warn(LOG,
-                 "[Pipeline] retry: pending subtitle edits exist but step '{}' does not re-run TTS/burn; "
-                 "leaving them uncommitted",
-                 step_key);
     }
-    return {};
+    return speaks_anew;
 }
 
 Result<> prepare_retry(const std::string& project_id, const Json& before, std::string_view step_key)
 {
-    ProjectType type = project_type_of(before);
-    const Flow& flow = flow_of(type);
+    const Flow& flow = flow_of(project_type_of(before));
     const FlowStep& step = *find_step(flow, step_key);
-    TRY(commit_edits_for_retry(project_id, type, step_key));
+    // A step before the speech makes the lines anew: what was typed waits for them in the editor.
+    const FlowStep* speech = find_step(flow, "tts_synthesis");
+    const bool makes_lines = speech && step.ordinal < speech->ordinal;
+    const bool speaks_anew =
+        TRY(commit_edits(project_id, before, makes_lines ? EditedLines::Leave : EditedLines::Commit));
 
     // Written before anything is deleted: a run with an old mark would skip what is gone.
     Json record = load_project_record(project_id).value_or(before);
     int mark = mark_for_retry(flow, step, record);
     TRY(set_complete_step(project_id, mark));
     log_info(LOG, "[Pipeline] retry step={} -> complete_step reset to {}", step_key, mark);
-    rewind_complete_step_for_edits(project_id, before);
+    rewind_complete_step_for_edits(project_id, before, speaks_anew);
     if (auto project_dir = project_dir_by_id(project_id))
-        clean_step_outputs(step, *project_dir, record);
+        clean_outputs(step.outputs, *project_dir, record);
     return {};
 }
 
@@ -107,12 +124,9 @@ Result<> start_pipeline(RunControl& runs, const std::string& project_id)
         return coded_failure("ERR_PIPELINE_BUSY", "Pipeline is already running");
     }
     return runs.open_pipeline_run(project_id, [&]() -> Result<> {
-        auto before = load_project_record(project_id);
-        TRY(apply_edit_settings(project_id));
-        TRY(keep_own_wording(project_id));
-        TRY(apply_edit_srt(project_id));
-        if (before)
-            rewind_complete_step_for_edits(project_id, *before);
+        const Json before = load_project_record(project_id).value_or(Json());
+        const bool speaks_anew = TRY(commit_edits(project_id, before, EditedLines::Commit));
+        rewind_complete_step_for_edits(project_id, before, speaks_anew);
         return {};
     });
 }

@@ -7,12 +7,9 @@
 
 #include <unistd.h>
 
-#include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
-#include "base/text.h"
-#include "pipeline/flow.h"
 #include "projects/project_facts.h"
 
 namespace {
@@ -29,14 +26,10 @@ void remove_output(const fs::path& file)
 }
 
 // What lies at an output's place, see FlowStep.
-std::vector<fs::path> find_outputs(std::string_view output, const fs::path& project_dir,
-                                   const std::string& project_name)
+std::vector<fs::path> find_outputs(std::string_view output, const fs::path& project_dir)
 {
-    if (output.contains("{name}") && !is_plain_name(project_name))
-        return {};
     bool is_folder = output.ends_with('/');
-    fs::path pattern = project_dir / replace_all(std::string(output.substr(0, output.size() - is_folder)),
-                                                 "{name}", project_name);
+    fs::path pattern = project_dir / output.substr(0, output.size() - is_folder);
     std::string name = pattern.filename();
     std::size_t star = output.contains('*') ? name.find('*') : std::string::npos;
     std::vector<fs::path> found;
@@ -55,12 +48,12 @@ std::vector<fs::path> find_outputs(std::string_view output, const fs::path& proj
 
 }
 
-void clean_step_outputs(const FlowStep& step, const fs::path& project_dir, const Json& record)
+void clean_outputs(std::span<const std::string_view> outputs, const fs::path& project_dir, const Json& record)
 {
     // A source may bear any name, also that of a result.
     fs::path source = video_dir(project_dir) / member_or(record, "original_video_filename", "");
-    for (std::string_view output : step.outputs)
-        for (const fs::path& file : find_outputs(output, project_dir, member_or(record, "name", "output")))
+    for (std::string_view output : outputs)
+        for (const fs::path& file : find_outputs(output, project_dir))
             if (file != source)
                 remove_output(file);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <span>
 #include <string_view>
 
 #include "base/json.h"
@@ -9,10 +10,10 @@
 
 namespace fs = std::filesystem;
 
-struct FlowStep;
-
-// Removes what a step left behind half done, or what it is to make anew; never the source video.
-void clean_step_outputs(const FlowStep& step, const fs::path& project_dir, const Json& record);
+// Removes what a step left behind half done, or what is to be made anew; never the source video. For the
+// names see FlowStep::outputs.
+void clean_outputs(std::span<const std::string_view> outputs, const fs::path& project_dir,
+                   const Json& record);
 
 // A file that was moved aside rather than deleted: keeps the newest five of its kind.
 void prune_preserved_outputs(const fs::path& folder, std::string_view name);

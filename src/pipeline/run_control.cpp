@@ -1,5 +1,7 @@
 #include "pipeline/run_control.h"
 
+#include <malloc.h>
+
 #include "base/error_text.h"
 #include "base/log.h"
 #include "pipeline/step_marks.h"
@@ -9,14 +11,12 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
 
-// What the pages hear when the run is over; no outcome when a bug ended it.
-PipelineEvent last_event(const std::string& project_id, const std::optional<Result<RunOutcome>>& outcome)
+// What the pages hear when the run is over.
+PipelineEvent last_event(const std::string& project_id, const Result<RunOutcome>& outcome)
 {
-    if (!outcome)
-        return flow_error(project_id, "Internal error: pipeline task panicked", "ERR_PIPELINE_PANIC");
-    if (*outcome)
-        return (*outcome)->paused ? flow_paused(project_id) : flow_finished(project_id);
-    const ErrorText& error = outcome->error();
+    if (outcome)
+        return outcome->paused ? flow_paused(project_id) : flow_finished(project_id);
+    const ErrorText& error = outcome.error();
     if (error.kind == ErrorKind::Cancelled)
         return flow_cancelled(project_id);
     auto coded = parse_error_code(error);
@@ -64,16 +64,16 @@ Result<> RunControl::enter(const Run& run)
 void RunControl::process(const Run& run, std::stop_token program_ends)
 {
     std::stop_callback stop_with_program(program_ends, [stop = run.stop]() mutable { stop.request_stop(); });
-    std::optional<Result<RunOutcome>> outcome;
-    run_guarded("pipeline", [&] { outcome = m_runner(run.project_id, run.stop.get_token()); });
-    if (!outcome) {
-        log_error(LOG, "[Pipeline] Pipeline task for project {} terminated abnormally", run.project_id);
-        (void)update_project_status(run.project_id, ProjectStatus::Failed);
+    Result<RunOutcome> outcome;
+    auto fault = run_guarded("pipeline", [&] { outcome = m_runner(run.project_id, run.stop.get_token()); });
+    if (fault) {
+        outcome = coded_failure("ERR_PIPELINE_PANIC", "Internal error: {}", *fault);
+        record_run_end(run.project_id, ProjectStatus::Failed, StepFailure{.error = outcome.error()});
     }
+    ::malloc_trim(0); // the C library would keep what large work has freed
     m_surroundings.taskbar({});
     release(last_event(run.project_id, outcome));
-    if (outcome)
-        notify(run.project_id, *outcome);
+    notify(run.project_id, outcome);
 }
 
 // From here on the next run may start; what it tells comes behind `last`.

@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "base/path_use.h"
 #include "base/system.h"
-#include "base/text.h"
+#include "base/tasks.h"
 #include "base/time.h"
 #include "pipeline/project_files.h"
 #include "pipeline/step_marks.h"
@@ -99,11 +99,6 @@ private:
 
     Result<> look_ahead()
     {
-        for (const FlowStep* step : m_progress.plan().steps())
-            if (!step->body)
-                return failure("The step \"{}\" is not available in this version. Switch it off in the "
-                               "project's settings, then start again.",
-                               replace_all(std::string(step->key), "_", " "));
         m_video = TRY(find_source_video(m_record, m_project_dir));
         m_film = TRY(m_surroundings.probe(m_video));
         if (!m_film.video && !m_film.has_audio)
@@ -112,7 +107,37 @@ private:
         if (!m_film.video)
             return coded_failure("ERR_NO_PICTURES", "The file has no pictures, only sound: {}",
                                  m_video.string());
-        return {};
+        for (const FlowStep* step : m_progress.plan().steps())
+            if (step->rules.ready && !is_done(*step))
+                TRY(step->rules.ready(m_record));
+        return expect_room();
+    }
+
+    // The least that the steps to come write beside what they replace: the film's sound as often as they say,
+    // and new films.
+    Result<> expect_room() const
+    {
+        constexpr double SOUND = 44100 * 2 * sizeof(std::int16_t); // bytes a second
+        std::error_code error;
+        const double sound = SOUND * m_film.duration.value_or(0);
+        const double film =
+            static_cast<double>(fs::file_size(m_video, error)) / 2; // encoded anew, it may shrink
+        double needed = 0;
+        for (const FlowStep* step : m_progress.plan().steps()) {
+            if (is_done(*step))
+                continue;
+            needed += sound *
+                      static_cast<double>(std::ranges::count_if(step->outputs, [&](std::string_view output) {
+                          return output.ends_with(".wav") && !path_exists(m_project_dir / output);
+                      }));
+            if (step->rules.result.ends_with(".mp4") && !path_exists(m_project_dir / step->rules.result))
+                needed += film;
+        }
+        const double free = static_cast<double>(fs::space(m_project_dir, error).available);
+        if (error || free >= needed)
+            return {};
+        return failure(ErrorKind::DiskFull, "{:.0f} MB are needed, {:.0f} MB are free", needed / 1e6,
+                       free / 1e6);
     }
 
     bool is_done(const FlowStep& step) const
@@ -151,7 +176,9 @@ private:
                             .progress = m_progress,
                             .surroundings = m_surroundings,
                             .hand_over = m_hand_over};
-        Result<> worked = step.body(context);
+        Result<> worked;
+        if (auto fault = run_guarded(step.key, [&] { worked = step.body(context); }))
+            worked = coded_failure("ERR_PIPELINE_PANIC", "Internal error: {}", *fault);
         if (step.rules.afterwards)
             step.rules.afterwards();
 
@@ -162,12 +189,12 @@ private:
         if (m_stop.stop_requested()) {
             log_info(LOG, "[{}] Step cancelled: {}", m_flow.tag, step.key);
             send_status(step, "cancelled", "pipeline.status.cancelled");
-            clean_step_outputs(step, m_project_dir, context.project);
+            clean_outputs(step.outputs, m_project_dir, context.project);
             return cancelled(step);
         }
         if (!step.rules.failed_fallback.empty())
             return skipped(step, worked.error());
-        clean_step_outputs(step, m_project_dir, context.project);
+        clean_outputs(step.outputs, m_project_dir, context.project);
         Result<fs::path> source = find_source_video(m_record, m_project_dir);
         return failed(step, source ? worked.error() : source.error()); // gone meanwhile: the better reason
     }
@@ -190,7 +217,7 @@ private:
             TRY(set_complete_step(m_id, ordinal_before(m_flow, step)));
         for (const FlowStep& later : m_flow.steps)
             if (later.ordinal > step.ordinal && later.rules.result_is_enough)
-                clean_step_outputs(later, m_project_dir, m_record);
+                clean_outputs(later.outputs, m_project_dir, m_record);
         report_step(step, "running", step.running);
         return {};
     }
@@ -236,15 +263,13 @@ private:
         log_info(LOG, "[{}] Pausing for the user: {}", m_flow.tag, rule.marker);
         m_surroundings.send(status_updated(m_id, rule.marker, "paused", rule.message_id));
         if (rule.rests_as)
-            TRY(update_project_status(m_id, *rule.rests_as));
+            record_run_end(m_id, *rule.rests_as);
         return RunOutcome{.paused = true};
     }
 
     std::unexpected<ErrorText> cancelled(const FlowStep& step)
     {
-        if (auto written = update_project_status(m_id, ProjectStatus::Cancelled); !written)
-            log_warn(LOG, "[{}] Failed to store the cancellation: {}", m_flow.tag, written.error());
-        record_pipeline_failure(m_id, {});
+        record_run_end(m_id, ProjectStatus::Cancelled);
         m_surroundings.sync_status(m_id, ProjectStatus::Cancelled);
         m_surroundings.log_operation(m_id, "cancel", fmt::format("Cancelled at step: {}", step.key), {});
         return std::unexpected(user_cancelled_error());
@@ -256,8 +281,7 @@ private:
         log_error(LOG, "[{}] Step failed: {} — {} ({})", m_flow.tag, step.key, error, memory);
         error = text_for_user(std::move(error));
         send_status(step, "error", step_failed_ui_key(step));
-        (void)update_project_status(m_id, ProjectStatus::Failed);
-        record_pipeline_failure(m_id, StepFailure{std::string(step.key), error});
+        record_run_end(m_id, ProjectStatus::Failed, StepFailure{std::string(step.key), error});
         m_surroundings.send(step_retry_available(m_id, step.key));
         JsonRecord detail{{"project_id", m_id},
                           {"step_key", step.key},
@@ -273,7 +297,7 @@ private:
     Result<RunOutcome> finish()
     {
         log_info(LOG, "[{}] All steps completed for project {}", m_flow.tag, m_id);
-        TRY(update_project_status(m_id, ProjectStatus::Completed));
+        record_run_end(m_id, ProjectStatus::Completed);
         m_surroundings.sync_status(m_id, ProjectStatus::Completed);
         m_progress.show_overall(100);
         return RunOutcome{};

@@ -29,14 +29,12 @@ bool has_ended(const Json& record)
 
 }
 
-void record_pipeline_failure(const std::string& project_id, const std::optional<StepFailure>& failure)
+void record_run_end(const std::string& project_id, ProjectStatus status,
+                    const std::optional<StepFailure>& failure)
 {
-    Json fields{{"failed_step", nullptr}, {"error_message", nullptr}};
-    if (failure)
-        fields = {{"failed_step", failure->step}, {"error_message", failure->error}};
-    if (auto written = update_project_fields(project_id, fields); !written)
-        log_warn(LOG, "[Pipeline] Failed to persist the failure record for {}: {}", project_id,
-                 written.error());
+    store_project_fields_surely(project_id, {{"status", status},
+                                             {"failed_step", failure ? Json(failure->step) : Json()},
+                                             {"error_message", failure ? Json(failure->error) : Json()}});
 }
 
 Result<> set_complete_step(const std::string& project_id, int ordinal)
@@ -63,13 +61,16 @@ ProjectStatus resting_status(const Json& record)
 
 void forget_last_run(const std::string& project_id)
 {
-    record_pipeline_failure(project_id, {});
-    auto record = load_project_record(project_id);
-    if (record && has_ended(*record))
-        (void)update_project_status(project_id, resting_status(*record));
+    auto written = change_project(project_id, [](Json& record) {
+        record["failed_step"] = record["error_message"] = nullptr;
+        if (has_ended(record))
+            record["status"] = resting_status(record);
+    });
+    if (!written)
+        log_warn(LOG, "[Pipeline] Failed to clear the last run's end of {}: {}", project_id, written.error());
 }
 
-void rewind_complete_step_for_edits(const std::string& project_id, const Json& before)
+void rewind_complete_step_for_edits(const std::string& project_id, const Json& before, bool speaks_anew)
 {
     auto record = load_project_record(project_id);
     if (!record)
@@ -77,15 +78,18 @@ void rewind_complete_step_for_edits(const std::string& project_id, const Json& b
     const Flow& flow = flow_of(project_type_of(*record));
     int current = completed_ordinal(*record);
     int target = current;
-    for (const FlowStep& step : flow.steps)
-        if (step.ordinal <= current && !step.rules.result_is_enough && !step_enabled(step, before) &&
-            step_enabled(step, *record))
+    for (const FlowStep& step : flow.steps) {
+        const bool is_new =
+            !step.rules.result_is_enough && !step_enabled(step, before) && step_enabled(step, *record);
+        if (step.ordinal <= current && (is_new || (speaks_anew && step.key == "tts_synthesis")))
             target = std::min(target, ordinal_before(flow, step));
+    }
     if (target == current)
         return;
-    log_info(LOG,
-             "[Pipeline] Steps re-enabled by editor for project {}: complete_step {} -> {} so they re-run",
-             project_id, member_or(*record, "complete_step", 0), target);
+    log_info(
+        LOG,
+        "[Pipeline] Steps made necessary by the editor for project {}: complete_step {} -> {} so they re-run",
+        project_id, member_or(*record, "complete_step", 0), target);
     if (auto written = set_complete_step(project_id, target); !written)
         log_error(LOG, "[Pipeline] Failed to back-step complete_step for {}: {}", project_id,
                   written.error());
@@ -107,9 +111,7 @@ void recover_stale_projects(RunControl& runs)
                          "[Pipeline] Recovering stale state: project {} status {} -> {} (complete_step={})",
                          id, std::to_underlying(status), std::to_underlying(resting),
                          member_or(record, "complete_step", 0));
-                if (auto written = update_project_status(id, resting); !written)
-                    log_error(LOG, "[Pipeline] Failed to recover stale state: project {}: {}", id,
-                              written.error());
+                store_project_fields_surely(id, {{"status", resting}});
             }
     });
     log_info("lumastra_lib", "[App] Stale state recovery completed");

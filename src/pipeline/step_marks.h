@@ -13,12 +13,14 @@ class RunControl;
 struct Flow;
 struct FlowStep;
 
-// Which step failed and why; nothing clears it.
+// Which step failed (empty: none in particular) and why.
 struct StepFailure {
     std::string step;
     std::string error;
 };
-void record_pipeline_failure(const std::string& project_id, const std::optional<StepFailure>& failure);
+// The status that a run leaves, together with its reason.
+void record_run_end(const std::string& project_id, ProjectStatus status,
+                    const std::optional<StepFailure>& failure = {});
 
 Result<> set_complete_step(const std::string& project_id, int ordinal);
 // The mark that makes this step the next to run.
@@ -31,9 +33,10 @@ ProjectStatus resting_status(const Json& record);
 // work.
 void forget_last_run(const std::string& project_id);
 
-// The editor may switch on a step that the run had already passed. Lowers the mark so that it runs after all.
-// `before`: the record without the editor's changes.
-void rewind_complete_step_for_edits(const std::string& project_id, const Json& before);
+// The editor may switch on a step that the run had already passed, or change what is spoken. Lowers the mark
+// so that the step runs after all. `before`: the record without the editor's changes.
+void rewind_complete_step_for_edits(const std::string& project_id, const Json& before,
+                                    bool speaks_anew = false);
 
 // Projects that a crash left "running" get their resting status, so that they can be continued.
 void recover_stale_projects(RunControl& runs);

@@ -62,19 +62,13 @@ std::optional<int> compute_progress_pct(const Json& record)
     if (!status)
         return {};
     auto code = ProjectStatus{*status};
-    bool finished = code == ProjectStatus::Completed || code == ProjectStatus::Exported;
     if (is_step_running(code))
         return {};
-    ProjectType type = project_type_of(record);
-    if (is_tool_project(type)) {
-        if (finished)
-            return 100;
-        return code == ProjectStatus::Processing ? 50 : code == ProjectStatus::VideoInfoParsed ? 25 : 0;
-    }
-    if (finished)
+    if (code == ProjectStatus::Completed || code == ProjectStatus::Exported)
         return 100;
-    if (code == ProjectStatus::Cancelled || code == ProjectStatus::Failed)
-        return 0;
+    ProjectType type = project_type_of(record);
+    if (is_tool_project(type))
+        return code == ProjectStatus::Processing ? 50 : code == ProjectStatus::VideoInfoParsed ? 25 : 0;
     PipelineProgress progress(flow_of(type), record);
     int percent = 0;
     for (const FlowStep* step : progress.steps())

@@ -20,6 +20,8 @@
 #include "projects/record_files.h"
 #include "settings/config.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::project";
@@ -210,4 +212,19 @@ Result<> update_project_fields(const std::string& id, const Json& fields)
     auto lock = lock_project(id);
     fs::path folder = TRY(change_record(id, [&](Json& record) { record.update(changes); }));
     return mirror_into_edit_copy(id, folder, changes);
+}
+
+void store_project_fields_surely(const std::string& id, const Json& fields)
+{
+    auto lock = lock_project(id);
+    Result<fs::path> written = change_record(id, [&](Json& record) { record.update(fields); });
+    if (written)
+        return;
+    log_error(LOG, "[Project] {} of project {} cannot be stored yet: {}", json_text(fields), id,
+              written.error());
+    keep_unwritten(id, fields);
+    background_tasks().spawn("unwritten", [id](std::stop_token stop) {
+        while (has_unwritten(id) && wait_for(stop, 5s))
+            (void)change_project(id, [](Json&) {});
+    });
 }

@@ -48,6 +48,9 @@ Result<> change_project(const std::string& id, const std::function<void(Json& re
 Result<> update_project_status(const std::string& id, ProjectStatus status);
 // Sets the members of `fields`, also in the editor's copy of the record when there is one.
 Result<> update_project_fields(const std::string& id, const Json& fields);
+// For what must not get lost, such as how a run has ended: when the disk is full or away, every reader gets
+// the members all the same, and they are written as soon as it takes them.
+void store_project_fields_surely(const std::string& id, const Json& fields);
 
 // ---- Making, renaming, deleting ----
 

@@ -82,6 +82,7 @@ Json get_project(const std::string& id, const PageAccess& access)
     if (std::string output = member_or(*record, "output_path", ""); !output.empty())
         allow_with_neighbours(output, access);
     allow_with_neighbours(folder / "mask.png", access);
+    (*record)["has_film"] = rendered_video(*record, folder).has_value(); // also while a new one is made
     return *record;
 }
 

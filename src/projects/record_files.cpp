@@ -31,6 +31,7 @@ struct KnownFile {
 struct Memory {
     std::unordered_map<std::string, KnownFile> files;  // by the project's folder
     std::unordered_map<std::string, fs::path> folders; // by the project's id
+    std::unordered_map<std::string, Json> unwritten;   // by the project's id: see keep_unwritten()
 };
 Guarded<Memory> memory;
 std::atomic<ProgressReader> progress_reader = nullptr;
@@ -134,16 +135,21 @@ Result<SharedRecord> read_record(const fs::path& folder)
     if (!identity)
         return failure("No project in {}", folder.string());
 
-    auto answer = [](const KnownFile& known) -> Result<SharedRecord> {
-        if (known.damage.empty())
+    auto answer = [&](const Memory& all, const KnownFile& known) -> Result<SharedRecord> {
+        if (!known.damage.empty())
+            return std::unexpected(known.damage);
+        auto unwritten = all.unwritten.find(member_or(*known.record, "id", ""));
+        if (unwritten == all.unwritten.end())
             return known.record;
-        return std::unexpected(known.damage);
+        Json record = *known.record;
+        record.update(unwritten->second);
+        return std::make_shared<Json>(with_derived_members(std::move(record), folder));
     };
     auto remembered = memory.read([&](const Memory& known) -> std::optional<Result<SharedRecord>> {
         auto found = known.files.find(folder.native());
         if (found == known.files.end() || found->second.identity != *identity)
             return {};
-        return answer(found->second);
+        return answer(known, found->second);
     });
     if (remembered)
         return *std::move(remembered);
@@ -160,7 +166,7 @@ Result<SharedRecord> read_record(const fs::path& folder)
             known.folders[member_or(*record, "id", "")] = folder;
             entry.record = std::make_shared<Json>(with_derived_members(*std::move(record), folder));
         }
-        return answer(entry);
+        return answer(known, entry);
     });
 }
 
@@ -219,7 +225,23 @@ Result<fs::path> change_record(const std::string& id, const std::function<void(J
     record["updated_at"] = local_minute_text();
     Change kind = change_between(*project->record, record);
     TRY(write_record(project->folder, std::move(record), kind));
+    forget_unwritten(id);
     return project->folder;
+}
+
+void keep_unwritten(const std::string& id, const Json& fields)
+{
+    memory.with([&](Memory& known) { known.unwritten[id].update(fields); });
+}
+
+void forget_unwritten(const std::string& id)
+{
+    memory.with([&](Memory& known) { known.unwritten.erase(id); });
+}
+
+bool has_unwritten(const std::string& id)
+{
+    return memory.read([&](const Memory& known) { return known.unwritten.contains(id); });
 }
 
 Result<fs::path> unfinished_place(const fs::path& projects_folder)

@@ -48,6 +48,12 @@ std::unique_lock<std::mutex> lock_project(const std::string& id);
 // is set aside, and the last good record continues. Answers the project's folder.
 Result<fs::path> change_record(const std::string& id, const std::function<void(Json& record)>& change);
 
+// Members that a project's file could not take. Every reader gets them, and the next change that can be saved
+// writes them too.
+void keep_unwritten(const std::string& id, const Json& fields);
+void forget_unwritten(const std::string& id);
+bool has_unwritten(const std::string& id);
+
 // Where a project that is being made or deleted can lie; on the disk of the projects, so that a rename does
 // the rest. Nothing is there yet. What a crash leaves is removed at the next start.
 Result<fs::path> unfinished_place(const fs::path& projects_folder);

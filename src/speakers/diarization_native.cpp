@@ -2,15 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
-#include <condition_variable>
+#include <cstdio>
 #include <memory>
-#include <mutex>
 
+#include "base/child_job.h"
 #include "base/error_text.h"
 #include "base/files.h"
+#include "base/joined_lines.h"
 #include "base/log.h"
+#include "base/numbers.h"
+#include "base/process.h"
 #include "base/released_by.h"
-#include "base/tasks.h"
+#include "base/text.h"
 #include "media/audio.h"
 #include "speakers/speaker_groups.h"
 #include "speech/sherpa_onnx.h"
@@ -18,6 +21,8 @@
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::diarization_native";
+
+constexpr std::uint32_t SAMPLE_RATE = 16000; // that of both models
 
 // The bar's way through the analysis, in percent.
 constexpr int ANALYSIS_BEGINS = 25, ANALYSIS_ENDS = 90;
@@ -29,12 +34,8 @@ using Outcome = std::unique_ptr<const SherpaOnnxOfflineSpeakerDiarizationResult,
 using Segments = std::unique_ptr<const SherpaOnnxOfflineSpeakerDiarizationSegment,
                                  ReleasedBy<SherpaOnnxOfflineSpeakerDiarizationDestroySegment>>;
 
-Result<Diarizer> load_diarizer(const DiarizationRequest& request)
+Diarizer load_diarizer(const DiarizationRequest& request)
 {
-    if (!path_exists(request.segmentation_model))
-        return failure("Segmentation model not found: {}", request.segmentation_model.string());
-    if (!path_exists(request.embedding_model))
-        return failure("Embedding model not found: {}", request.embedding_model.string());
     SherpaOnnxOfflineSpeakerDiarizationConfig options{
         .segmentation = {.pyannote = {request.segmentation_model.c_str(), 0.1F},
                          .num_threads = 2,
@@ -44,12 +45,7 @@ Result<Diarizer> load_diarizer(const DiarizationRequest& request)
         .min_duration_on = 0.3F,
         .min_duration_off = 0.5F,
     };
-    Diarizer diarizer =
-        call_sherpa_onnx([&] { return Diarizer(SherpaOnnxCreateOfflineSpeakerDiarization(&options)); });
-    if (!diarizer)
-        return failure(ErrorKind::UnusableModel,
-                       "Failed to create diarization pipeline (model loading error)");
-    return diarizer;
+    return call_sherpa_onnx([&] { return Diarizer(SherpaOnnxCreateOfflineSpeakerDiarization(&options)); });
 }
 
 double to_milliseconds(float seconds)
@@ -57,77 +53,19 @@ double to_milliseconds(float seconds)
     return std::round(static_cast<double>(seconds) * 1000) / 1000;
 }
 
-// Holds all that the library touches. It cannot be stopped before it has heard the whole film once, so a
-// cancelled analysis is left behind and ends by itself, after minutes at most.
-struct Analysis {
-    Diarizer diarizer;
-    std::vector<float> samples;
-
-    std::mutex lock;
-    std::condition_variable_any ended;
-    const MediaProgress* progress;                 // guarded by lock; null when nobody waits any more
-    bool has_ended = false;                        // guarded by lock
-    std::optional<std::vector<SpeakerTurn>> turns; // guarded by lock; nothing when it failed
-};
-
-// The library goes on whatever this answers: only an exception leaves it.
-struct Abandoned {};
-std::int32_t report(std::int32_t done, std::int32_t total, void* argument)
+template <class... Values>
+void print_line(fmt::format_string<Values...> line, Values&&... values)
 {
-    auto& analysis = *static_cast<Analysis*>(argument);
-    std::lock_guard held(analysis.lock);
-    if (!analysis.progress)
-        throw Abandoned();
-    (*analysis.progress)(ANALYSIS_BEGINS + (ANALYSIS_ENDS - ANALYSIS_BEGINS) * done / std::max(total, 1),
-                         "Analyzing speakers...");
-    return 0;
-}
-
-std::optional<std::vector<SpeakerTurn>> find_turns(Analysis& analysis)
-{
-    return call_sherpa_onnx([&]() -> std::optional<std::vector<SpeakerTurn>> {
-        Outcome outcome;
-        try {
-            outcome.reset(SherpaOnnxOfflineSpeakerDiarizationProcessWithCallback(
-                analysis.diarizer.get(), analysis.samples.data(),
-                static_cast<std::int32_t>(analysis.samples.size()), report, &analysis));
-        } catch (const Abandoned&) {
-        }
-        if (!outcome)
-            return {};
-        std::vector<SpeakerTurn> turns;
-        const int count = SherpaOnnxOfflineSpeakerDiarizationResultGetNumSegments(outcome.get());
-        Segments segments(
-            count < 1 ? nullptr : SherpaOnnxOfflineSpeakerDiarizationResultSortByStartTime(outcome.get()));
-        for (int i = 0; segments && i < count; i++) {
-            const auto& segment = segments.get()[i];
-            turns.push_back({to_milliseconds(segment.start), to_milliseconds(segment.end),
-                             speaker_label(segment.speaker)});
-        }
-        return turns;
-    });
-}
-
-// Returns soon when `stop` comes; the analysis then belongs to its thread.
-void run_or_leave(const std::shared_ptr<Analysis>& analysis, std::stop_token stop)
-{
-    background_tasks().spawn("diarization", [analysis](std::stop_token) {
-        auto turns = find_turns(*analysis);
-        std::lock_guard held(analysis->lock);
-        analysis->turns = std::move(turns);
-        analysis->has_ended = true;
-        analysis->ended.notify_all();
-    });
-    std::unique_lock held(analysis->lock);
-    analysis->ended.wait(held, stop, [&] { return analysis->has_ended; });
-    analysis->progress = nullptr;
+    fmt::print(line, std::forward<Values>(values)...);
+    std::fputc('\n', stdout);
+    std::fflush(stdout);
 }
 
 // The library ends the whole program when it hears a voice in a window that reaches past the sound's end.
 // Whole seconds leave no such window.
-void fill_last_second(std::vector<float>& samples, std::uint32_t sample_rate)
+void fill_last_second(std::vector<float>& samples)
 {
-    samples.resize((samples.size() + sample_rate - 1) / sample_rate * sample_rate);
+    samples.resize((samples.size() + SAMPLE_RATE - 1) / SAMPLE_RATE * SAMPLE_RATE);
 }
 
 void end_with_the_sound(std::vector<SpeakerTurn>& turns, double duration)
@@ -137,38 +75,90 @@ void end_with_the_sound(std::vector<SpeakerTurn>& turns, double duration)
         turn.end = std::min(turn.end, duration);
 }
 
+// The library cannot be stopped, so it works in a process that can. This one prints its progress in percent,
+// a line for each step, then the turns: start, end, speaker.
+constexpr int UNUSABLE_MODEL = 2;
+int find_turns(const std::vector<std::string>& arguments)
+{
+    const int speakers = parse_number<int>(arguments.at(3)).value_or(0);
+    DiarizationRequest request{arguments[0], arguments[1], arguments[2],
+                               speakers > 0 ? std::optional(speakers) : std::nullopt};
+    Diarizer diarizer = load_diarizer(request);
+    if (!diarizer)
+        return UNUSABLE_MODEL;
+    Result<std::vector<float>> samples = load_analysis_row(request.audio, SAMPLE_RATE);
+    if (!samples)
+        return 1;
+    fill_last_second(*samples);
+    auto report = [](std::int32_t done, std::int32_t total, void*) -> std::int32_t {
+        print_line("{}", 100 * done / std::max(total, 1));
+        return 0;
+    };
+    Outcome outcome = call_sherpa_onnx([&] {
+        return Outcome(SherpaOnnxOfflineSpeakerDiarizationProcessWithCallback(
+            diarizer.get(), samples->data(), static_cast<std::int32_t>(samples->size()), report, nullptr));
+    });
+    if (!outcome)
+        return 1;
+    const int count = SherpaOnnxOfflineSpeakerDiarizationResultGetNumSegments(outcome.get());
+    Segments segments(count < 1 ? nullptr
+                                : SherpaOnnxOfflineSpeakerDiarizationResultSortByStartTime(outcome.get()));
+    for (int i = 0; segments && i < count; i++)
+        print_line("{} {} {}", to_milliseconds(segments.get()[i].start),
+                   to_milliseconds(segments.get()[i].end), segments.get()[i].speaker);
+    return 0;
+}
+const ChildJob FIND_TURNS("find-turns", find_turns);
+
+Result<std::vector<SpeakerTurn>> find_turns_in_child(const DiarizationRequest& request,
+                                                     const MediaProgress& progress, std::stop_token stop)
+{
+    std::vector<SpeakerTurn> turns;
+    auto read = [&](std::string_view line) {
+        const std::vector<std::string_view> fields = split(line, ' ');
+        if (auto percent = parse_number<int>(line))
+            progress(ANALYSIS_BEGINS + (ANALYSIS_ENDS - ANALYSIS_BEGINS) * *percent / 100,
+                     "Analyzing speakers...");
+        else if (fields.size() == 3)
+            turns.push_back({parse_number<double>(fields[0]).value_or(0),
+                             parse_number<double>(fields[1]).value_or(0),
+                             speaker_label(parse_number<int>(fields[2]).value_or(0))});
+    };
+    JoinedLines lines;
+    const ProcessResult ended = TRY(run_process(
+        {.arguments = FIND_TURNS.command({request.audio, request.segmentation_model, request.embedding_model,
+                                          std::to_string(request.speaker_count.value_or(0))})},
+        stop, {.output = [&](std::string_view piece) { lines.add(piece, read); }, .errors = {}}));
+    if (stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    if (ended.exit_code == UNUSABLE_MODEL)
+        return failure(ErrorKind::UnusableModel,
+                       "Failed to create diarization pipeline (model loading error)");
+    if (ended.exit_code != 0)
+        return failure("The analysis ended with {}: {}", ended.exit_code, trim(ended.errors));
+    return turns;
+}
+
 Result<DiarizationOutput> diarize(const DiarizationRequest& request, const MediaProgress& progress,
                                   std::stop_token stop)
 {
     log_info(LOG, "[Diarize Native] Starting: seg={}, emb={}", request.segmentation_model,
              request.embedding_model);
-    progress(5, "Loading speaker models...");
-    auto analysis = std::make_shared<Analysis>();
-    analysis->diarizer = TRY(load_diarizer(request));
-    analysis->progress = &progress;
-    DiarizationOutput output;
-    output.sample_rate = static_cast<std::uint32_t>(
-        SherpaOnnxOfflineSpeakerDiarizationGetSampleRate(analysis->diarizer.get()));
-
+    for (const auto& [name, model] : {std::pair{"Segmentation", request.segmentation_model},
+                                      std::pair{"Embedding", request.embedding_model}})
+        if (!path_exists(model))
+            return failure("{} model not found: {}", name, model.string());
     progress(15, "Loading audio...");
-    analysis->samples = TRY(load_analysis_row(request.audio, output.sample_rate, stop));
-    if (analysis->samples.empty())
+    DiarizationOutput output{.sample_rate = SAMPLE_RATE};
+    output.samples = TRY(load_analysis_row(request.audio, SAMPLE_RATE, stop)); // for the child, too
+    if (output.samples.empty())
         return failure("Audio is empty or unreadable: {}", request.audio.string());
-    const std::size_t count = analysis->samples.size();
-    const double duration = static_cast<double>(count) / output.sample_rate;
-    log_info(LOG, "[Diarize Native] Audio loaded: {} samples ({:.1f}s @ {}Hz)", count, duration,
-             output.sample_rate);
+    const double duration = static_cast<double>(output.samples.size()) / SAMPLE_RATE;
+    log_info(LOG, "[Diarize Native] Audio loaded: {} samples ({:.1f}s @ {}Hz)", output.samples.size(),
+             duration, SAMPLE_RATE);
 
     progress(ANALYSIS_BEGINS, "Analyzing speakers...");
-    fill_last_second(analysis->samples, output.sample_rate);
-    run_or_leave(analysis, stop);
-    if (stop.stop_requested())
-        return std::unexpected(user_cancelled_error());
-    if (!analysis->turns)
-        return failure("Diarization failed (process returned None)");
-    output.samples = std::move(analysis->samples);
-    output.samples.resize(count);
-    output.turns = std::move(*analysis->turns);
+    output.turns = TRY(find_turns_in_child(request, progress, stop));
     end_with_the_sound(output.turns, duration);
     log_info(LOG, "[Diarize Native] Detected {} speakers, {} segments", count_speakers(output.turns),
              output.turns.size());

@@ -65,7 +65,7 @@ Result<> burn_subtitles_task(const fs::path& video, const fs::path& subtitles, c
     if (stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     TRY(std::move(burned));
-    TRY(rename_into_place(staged.path(), output));
+    TRY(rename_film_into_place(staged.path(), output));
     progress(100, "Subtitles burned");
     return {};
 }

@@ -81,9 +81,8 @@ enum class ErrorEnds { Cue, Call };
 
 // In what the engines differ.
 struct EngineRules {
-    std::string_view tag;                          // before its lines in the log, as "TtsNative"
-    const char* log = nullptr;                     // the log's target
-    std::string_view lock_name = "TTS synth lock"; // in errors
+    std::string_view tag;            // before its lines in the log, as "TtsNative"
+    const char* log = nullptr;       // the log's target
     std::string_view scratch_folder; // beside the output, where the caller gives no folder for the clips
 
     // Without a recording: the error that ends the call, or nothing for an engine that speaks all the same.

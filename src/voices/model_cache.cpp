@@ -23,21 +23,27 @@ MarkedLock::Holder::~Holder()
     m_lock->m_released.notify_one();
 }
 
-Result<MarkedLock::Holder> MarkedLock::hold(std::string_view name, std::stop_token stop)
+Result<MarkedLock::Holder> MarkedLock::hold(std::stop_token stop)
 {
     std::unique_lock lock(m_mutex);
     if (!m_released.wait(lock, stop, [&] { return !m_is_held; }))
         return std::unexpected(user_cancelled_error());
-    if (m_has_failed)
-        return failure("{} poisoned: poisoned lock: another task failed inside", name);
     m_is_held = true;
     return Holder(*this);
+}
+
+bool MarkedLock::forget_failure()
+{
+    std::scoped_lock lock(m_mutex);
+    return std::exchange(m_has_failed, false);
 }
 
 Result<std::shared_ptr<SpeechModel>> ModelCache::model(const std::filesystem::path& folder, const Load& load,
                                                        std::stop_token stop)
 {
     std::scoped_lock lock(m_mutex);
+    if (m_synthesis.forget_failure())
+        m_model = nullptr;
     if (m_model && same_path(m_folder, folder))
         return m_model;
     Result<std::unique_ptr<SpeechModel>> loaded = load(folder, std::move(stop));

@@ -7,14 +7,12 @@
 #include <memory>
 #include <mutex>
 #include <stop_token>
-#include <string_view>
 
 #include "base/result.h"
 
 class SpeechModel;
 
-// A lock that remembers when an exception left its holder: what it guards may be broken, so nobody gets it
-// any more.
+// A lock that remembers when an exception left its holder: what it guards may be broken then.
 class MarkedLock
 {
 public:
@@ -31,8 +29,8 @@ public:
         int m_exceptions;   // under way when it was taken
     };
 
-    // Waits for its turn. `name` is for the error: "<name> poisoned: ...".
-    Result<Holder> hold(std::string_view name, std::stop_token stop = {});
+    Result<Holder> hold(std::stop_token stop = {}); // waits for its turn
+    bool forget_failure();                          // true when there was one
 
 private:
     std::mutex m_mutex;
@@ -49,8 +47,8 @@ public:
     // Held by a synthesis from its first cue to its last, and while a model is loaded ahead of time.
     MarkedLock& synthesis() { return m_synthesis; }
 
-    // The model of that folder, loaded unless it is here already. A failure leaves the old one in place. It
-    // lives as long as someone holds it, whatever clear() does meanwhile.
+    // The model of that folder, loaded unless it is here already and sound. A failure leaves the old one in
+    // place. It lives as long as someone holds it, whatever clear() does meanwhile.
     Result<std::shared_ptr<SpeechModel>> model(const std::filesystem::path& folder, const Load& load,
                                                std::stop_token stop = {});
     bool clear(); // false when it was empty

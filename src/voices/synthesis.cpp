@@ -290,7 +290,7 @@ Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisReq
     if (!reference && !rules.needs_reference.empty())
         return failure("{}", rules.needs_reference);
 
-    MarkedLock::Holder alone = TRY(engine.cache.synthesis().hold(rules.lock_name, request.stop));
+    MarkedLock::Holder alone = TRY(engine.cache.synthesis().hold(request.stop));
     if (request.progress)
         request.progress(2, rules.loading_text);
     std::shared_ptr<SpeechModel> model =
@@ -323,7 +323,7 @@ Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisReq
 
 Result<> preload_engine(SpeechEngine& engine, const fs::path& model_folder)
 {
-    MarkedLock::Holder alone = TRY(engine.cache.synthesis().hold(engine.rules.lock_name));
+    MarkedLock::Holder alone = TRY(engine.cache.synthesis().hold());
     TRY(engine.cache.model(model_folder, engine.rules.load));
     log_info(engine.rules.log, "[{}] preload: sessions loaded and cached", engine.rules.tag);
     return {};
@@ -333,7 +333,7 @@ Result<> release_engine(SpeechEngine& engine)
 {
     std::optional<MarkedLock::Holder> alone;
     if (engine.rules.release_waits)
-        alone.emplace(TRY(engine.cache.synthesis().hold(engine.rules.lock_name)));
+        alone.emplace(TRY(engine.cache.synthesis().hold()));
     if (engine.cache.clear())
         log_info(engine.rules.log, "[{}] release: session cache cleared", engine.rules.tag);
     return {};

@@ -49,4 +49,20 @@ TEST_CASE("A failed run says why")
     std::string error = run_ffmpeg({"-i", "/none.mp4", "-f", "null", "-"}, 10s).error();
     CHECK(error.starts_with("ffmpeg failed (exit 1): "));
     CHECK(error.contains("/none.mp4: No such file or directory"));
+
+    constexpr const char* FULL = "Error writing trailer of a.mp4: No space left on device";
+    CHECK(ffmpeg_failure(0, FULL) == ErrorKind::DiskFull); // as it ends then
+    CHECK(ffmpeg_failure(0, "Error closing file a.mp4: Input/output error") == ErrorKind::Other);
+    CHECK_FALSE(ffmpeg_failure(0, "frame=   50 fps=0.0 q=-1.0 Lsize= 136kB"));
+}
+
+TEST_CASE("A film that cannot be opened takes no other's place")
+{
+    TemporaryFolder folder;
+    fs::path film = folder / "film.mp4", staged = folder / "new.mp4";
+    REQUIRE(run_ffmpeg({"-f", "lavfi", "-i", "color=black:s=64x64:d=1", film.string()}, 60s));
+    std::string whole = read_file(film).value();
+    REQUIRE(write_file(staged, whole.substr(0, whole.size() / 2)));
+    CHECK_FALSE(rename_film_into_place(staged, film));
+    CHECK(read_file(film) == whole);
 }

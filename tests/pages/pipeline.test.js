@@ -27,6 +27,7 @@ async function openRun(record, { answers = {}, query = "" } = {}) {
 test("What a record says of its run, and whether the page starts one", async () => {
     const done = ["completed", "Completed", "100%"];
     const waiting = ["waiting", "Waiting to start", "0%"];
+    const cancelled = ["cancelled", "Cancelled", "0%"];
     const cases = [
         // record, [recognition, correction, burn], starts a run
         [{ status: 8, complete_step: 13 }, [done, waiting, waiting], true],
@@ -46,7 +47,7 @@ test("What a record says of its run, and whether the page starts one", async () 
             [done, ["skipped", "Original", "100%"], ["error", "Failed", "0%"]],
             false,
         ],
-        [{ status: 19, complete_step: 13 }, Array(3).fill(["cancelled", "Cancelled", "0%"]), false],
+        [{ status: 19, complete_step: 13 }, [done, cancelled, cancelled], false],
         [{ status: 17, complete_step: 16 }, [done, done, done], false],
     ];
     for (const [record, steps, starts] of cases) {

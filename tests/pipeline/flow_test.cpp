@@ -1,3 +1,8 @@
+#include <csignal>
+
+#include <sys/resource.h>
+
+#include "account/service.h"
 #include "base/error_text.h"
 #include "run_fixture.h"
 
@@ -54,6 +59,19 @@ struct FakeFlow {
     }
 };
 
+// While it lives, no byte reaches the disk.
+struct FullDisk {
+    FullDisk()
+    {
+        std::signal(SIGXFSZ, SIG_IGN);
+        ::getrlimit(RLIMIT_FSIZE, &before);
+        rlimit none{0, before.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &none);
+    }
+    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before); }
+    rlimit before{};
+};
+
 const Story ALL_STEPS = {"audio_extract", "subtitle_recognition", "subtitle_correction", "subtitle_burn"};
 
 }
@@ -89,6 +107,10 @@ TEST_CASE("A run walks all steps once")
     REQUIRE(flow.run(project));
     CHECK(flow.worked.empty());
     CHECK(project.status() == ProjectStatus::Completed);
+
+    fs::remove(project.folder / "srt/original.srt"); // whatever the record says, there is nothing to burn
+    REQUIRE(flow.run(project));
+    CHECK(flow.worked == Story{"subtitle_recognition", "subtitle_correction", "subtitle_burn"});
 }
 
 TEST_CASE("Cancelled or failed in any step, the next run goes on there")
@@ -109,8 +131,6 @@ TEST_CASE("Cancelled or failed in any step, the next run goes on there")
             CHECK(project.synced == project.status());
             CHECK(project.record()["failed_step"] == (cancel ? Json(nullptr) : Json(step)));
             CHECK(fs::exists(project.folder / "video/talk.mp4"));
-            if (step == "subtitle_burn")
-                CHECK_FALSE(fs::exists(project.folder / "video/target.mp4"));
             CHECK(project.story().back() == (cancel ? step + " cancelled" : "step_retry_available"));
 
             flow.cancelled_at = flow.fails_at = "";
@@ -154,7 +174,7 @@ TEST_CASE("A failed correction costs nothing, and a later one is burned")
 TEST_CASE("What a run cannot start with")
 {
     FakeFlow flow;
-    flow.step("speaker_diarize").body = nullptr;
+    flow.step("speaker_diarize").rules.ready = [](const Json&) { return Result<>(not_logged_in()); };
     struct Case {
         Json fields;
         const char* error;
@@ -167,10 +187,7 @@ TEST_CASE("What a run cannot start with")
                   "[ERR_FILE_NOT_FOUND] Missing video file information"},
              Case{{{"original_video_filename", nullptr}, {"source_file", "/gone.mp4"}},
                   "[ERR_SOURCE_MISSING] /gone.mp4"},
-             Case{{{"enable_multi_speaker", true}},
-                  "The step \"speaker diarize\" is not available in this version. Switch it off in the "
-                  "project's "
-                  "settings, then start again."},
+             Case{{{"enable_multi_speaker", true}}, "[ERR_AUTH_REQUIRED] Not logged in"},
          }) {
         RunFixture project;
         project.set(fields);
@@ -269,12 +286,32 @@ TEST_CASE("A flow pauses, hands things over, and tidies up behind a step")
     CHECK(alive == 0);
 }
 
-TEST_CASE("A full disk is named as such")
+TEST_CASE("A full disk is named as such, and the run has ended for whoever asks")
 {
     RunFixture project;
+    std::optional<FullDisk> disk;
     FakeFlow flow;
-    flow.flow.steps[0].body = [](const StepContext&) {
+    flow.flow.steps[0].body = [&](const StepContext&) {
+        disk.emplace();
         return Result<>(failure("Failed to write the sound: {}", system_error(ENOSPC)));
     };
     CHECK(flow.run(project).error().starts_with("[ERR_DISK_FULL] "));
+    auto stored = [&] { return read_json_file(project.folder / "project.json").value(); };
+    CHECK(stored()["status"] == ProjectStatus::ExtractingAudio);
+    CHECK(project.status() == ProjectStatus::Failed);
+    CHECK(project.record()["error_message"].get<std::string>().starts_with("[ERR_DISK_FULL] "));
+    disk.reset();
+    project.set({{"volume_adjustment", 10}}); // whatever is written next
+    CHECK(stored()["status"] == ProjectStatus::Failed);
+    CHECK(stored()["failed_step"] == "audio_extract");
+}
+
+TEST_CASE("A step that ends by an exception has failed with its reason")
+{
+    RunFixture project;
+    FakeFlow flow;
+    flow.flow.steps[0].body = [](const StepContext&) -> Result<> { throw std::runtime_error("bad table"); };
+    CHECK_FALSE(flow.run(project));
+    CHECK(project.record()["failed_step"] == "audio_extract");
+    CHECK(project.record()["error_message"] == "[ERR_PIPELINE_PANIC] Internal error: bad table");
 }

@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "media/audio.h"
 #include "media/wav.h"
 #include "pipeline/steps/steps.h"
@@ -42,7 +43,10 @@ struct DubbedFilm {
         run_ffmpeg(arguments, 60s).value();
     }
 
-    void render() { run_video_merge_step(project.context("video_merge")).value(); }
+    Result<> render(std::stop_token stop = {})
+    {
+        return run_video_merge_step(project.context("video_merge", std::move(stop)));
+    }
 
     // The loudest sample of one tone in the rendered film, full scale 1.
     double level(int tone, double from, double length)
@@ -77,7 +81,7 @@ struct DubbedFilm {
 TEST_CASE("A dub is mixed with its background, and shows its subtitles")
 {
     DubbedFilm film(Json{{"subtitle_mode", 3}});
-    film.render();
+    REQUIRE(film.render());
     CHECK(film.level(440, 0, 1.5) > 0.3);
     CHECK(film.level(1000, 0, 1.5) > 0.3);
     CHECK(film.level(440, 2.3, 0.6) < 0.05); // the dub is over, the film goes on
@@ -99,7 +103,7 @@ TEST_CASE("A dub is mixed with its background, and shows its subtitles")
 TEST_CASE("Without a dub the film keeps its own sound, once")
 {
     DubbedFilm film(Json{{"enable_tts", 0}, {"subtitle_mode", 0}}, "libvpx"); // no MP4 holds these pictures
-    film.render();
+    REQUIRE(film.render());
     CHECK(film.level(300, 0, 1.5) > 0.05);
     CHECK(film.level(1000, 0, 1.5) < 0.01);
     CHECK(film.brightest() < 40);
@@ -112,11 +116,39 @@ TEST_CASE("The background follows the dub's level, but not the user's own wish f
         CAPTURE(balanced);
         CAPTURE(volume);
         DubbedFilm film(Json{{"preserve_source_mix", balanced}, {"volume_adjustment", volume}});
-        film.render(); // the dub is 6 dB louder than the old voices were
+        REQUIRE(film.render()); // the dub is 6 dB louder than the old voices were
         double level = film.level(1000, 2.3, 0.6);
         if (!balanced)
             plain = level;
         else
             CHECK(level / plain == doctest::Approx(volume ? 2 / 1.5 : 2).epsilon(0.08));
+    }
+}
+
+TEST_CASE("The old film stays until a new one is whole")
+{
+    DubbedFilm film(Json{{"subtitle_mode", 1}});
+    REQUIRE(write_file(film.rendered, "the old film"));
+    std::stop_source stop;
+    film.project.surroundings.taskbar = [&](std::optional<int> percent) {
+        if (percent > 93) // the sound is in, the subtitles are not
+            stop.request_stop();
+    };
+    CHECK_FALSE(film.render(stop.get_token()));
+    CHECK(read_file(film.rendered) == "the old film");
+    CHECK(folder_entries(film.rendered.parent_path()).size() == 3); // with the source and what was joined
+}
+
+TEST_CASE("A remix puts its subtitles where they disturb least")
+{
+    for (const char* picture :
+         {"color=black:s=320x180:d=3", "nullsrc=s=320x180:d=3,geq=255*random(1):128:128"}) {
+        CAPTURE(picture);
+        DubbedFilm film(Json{{"project_type", 4}, {"subtitle_mode", 1}});
+        DubbedFilm::make(picture, film.project.folder / "video/talk.mp4", {"-c:v", "libx264"});
+        REQUIRE(film.render());
+        std::string document = read_file(film.project.folder / "srt/subtitles.ass").value();
+        document.erase(0, document.find("\nStyle:"));
+        CHECK(split(document, ',').at(18) == (std::string_view(picture).starts_with("color") ? "2" : "8"));
     }
 }

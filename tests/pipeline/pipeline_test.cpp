@@ -21,6 +21,15 @@ Result<> retry(RunFixture& project, const std::string& step)
     return answer;
 }
 
+Result<> start(RunFixture& project)
+{
+    Tasks tasks;
+    RunControl runs([](auto&&...) { return RunOutcome{}; }, project.surroundings, tasks);
+    Result<> answer = start_pipeline(runs, project.id);
+    tasks.stop();
+    return answer;
+}
+
 void make_files(const RunFixture& project, std::initializer_list<const char*> files)
 {
     for (const char* file : files) {
@@ -42,7 +51,7 @@ TEST_CASE("A retry runs from its step on, and calls nothing done that never ran"
     for (auto& [type, done, settings, step, mark] : {
              Case{3, 16, {}, "audio_extract", 0}, Case{3, 16, {}, "subtitle_burn", 15},
              Case{3, 13, {}, "subtitle_burn", 13}, // the correction is still to come
-             Case{3, 0, {}, "speaker_diarize", 13}, Case{1, 14, {}, "translation", 10},
+             Case{1, 0, {}, "tts_synthesis", 0}, Case{1, 14, {}, "translation", 10},
              Case{1, 10, {}, "tts_synthesis", 10}, // not translated yet
              Case{4, 9, {{"enable_emotion_recognition", true}}, "tts_synthesis", 9},
              Case{4, 9, {}, "tts_synthesis", 10}, // emotions are switched off
@@ -68,10 +77,35 @@ TEST_CASE("A retry removes what the steps make anew")
     make_files(project, all);
     REQUIRE(retry(project, "subtitle_burn"));
     CHECK(fs::exists(project.folder / "srt/original_corrected.srt")); // holds the user's own edits
-    CHECK_FALSE(fs::exists(project.folder / "video/target.mp4"));
     REQUIRE(retry(project, "subtitle_recognition"));
     CHECK_FALSE(fs::exists(project.folder / "srt/original.srt"));
     CHECK(fs::exists(project.folder / "video/talk.mp4"));
+    CHECK(fs::exists(project.folder / "video/target.mp4")); // until there is a new one
+}
+
+TEST_CASE("What the editor has changed of the speech is heard after any later start")
+{
+    struct Case {
+        const char *file, *text;
+        int mark;
+    };
+    for (auto [file, text, mark] : {
+             Case{"project_edit.json", R"({"target_role": "amy", "_edited_fields": ["target_role"]})", 11},
+             Case{"project_edit.json", R"({"subtitle_order": "x", "_edited_fields": ["subtitle_order"]})",
+                  13},
+             Case{"srt/target_edit.srt", "1\n00:00:01,000 --> 00:00:02,000\nNew\n", 11},
+         }) {
+        CAPTURE(text);
+        for (bool starts : {false, true}) {
+            RunFixture project(Json{{"project_type", 1}});
+            make_files(project, {"srt/target.srt"});
+            project.set({{"complete_step", 13}, {"status", 19}});
+            write_file(project.folder / file, text).value();
+            REQUIRE((starts ? start(project) : retry(project, "video_merge")).has_value());
+            CHECK(project.mark() == mark);
+            CHECK_FALSE(fs::exists(project.folder / file));
+        }
+    }
 }
 
 TEST_CASE("Lines that the user put right are burned as they are")
@@ -81,14 +115,7 @@ TEST_CASE("Lines that the user put right are burned as they are")
         make_files(project, {"srt/original.srt.pre_edit"}); // the service had corrected nothing
         write_file(project.folder / "srt/original.srt", "edited").value();
         project.set({{"complete_step", 16}});
-        if (starts) {
-            Tasks tasks;
-            RunControl runs([](auto&&...) { return RunOutcome{}; }, project.surroundings, tasks);
-            REQUIRE(start_pipeline(runs, project.id));
-            tasks.stop();
-        } else {
-            REQUIRE(retry(project, "subtitle_burn"));
-        }
+        REQUIRE((starts ? start(project) : retry(project, "subtitle_burn")).has_value());
         CHECK(read_file(project.folder / "srt/original_corrected.srt") == "edited");
         CHECK(project.mark() == 15);
     }
@@ -121,16 +148,11 @@ TEST_CASE("Retries that are refused change nothing")
 TEST_CASE("Clean-up never takes the source video")
 {
     RunFixture project;
-    std::string named = project.record()["name"].get<std::string>() + ".mp4";
-    for (const std::string& source : {named, std::string("target.mp4")}) {
-        project.set({{"original_video_filename", source}});
-        make_files(project, {"video/target.mp4", "video/subtitled.mp4"});
-        write_file(project.folder / "video" / source, "a film").value();
-        clean_step_outputs(*find_step(flow_of(ProjectType::VideoTrans), "video_merge"), project.folder,
-                           project.record());
-        CHECK(read_file(project.folder / "video" / source) == "a film");
-        CHECK_FALSE(fs::exists(project.folder / "video/subtitled.mp4"));
-    }
+    constexpr std::string_view OUTPUTS[] = {"video/*.mp4"};
+    make_files(project, {"video/cleaned.mp4"});
+    clean_outputs(OUTPUTS, project.folder, project.record());
+    CHECK(read_file(project.folder / "video/talk.mp4") == "a film");
+    CHECK_FALSE(fs::exists(project.folder / "video/cleaned.mp4"));
 }
 
 TEST_CASE("A step that the editor switched on runs after all")

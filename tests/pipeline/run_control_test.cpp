@@ -107,6 +107,7 @@ TEST_CASE("A bug in a run ends that run alone")
     tasks.stop();
     CHECK_FALSE(runs.running_project());
     CHECK(project.status() == ProjectStatus::Failed);
+    CHECK(project.record()["error_message"] == "[ERR_PIPELINE_PANIC] Internal error: bug");
     REQUIRE(project.events.size() == 1);
     CHECK(project.events[0]["error_code"] == "ERR_PIPELINE_PANIC");
     CHECK(project.taskbar == -1);

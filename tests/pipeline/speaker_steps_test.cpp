@@ -1,5 +1,6 @@
 #include <set>
 
+#include "account/signed_in.h"
 #include "pipeline/steps/steps.h"
 #include "projects/project_edit.h"
 #include "run_fixture.h"
@@ -86,6 +87,22 @@ TEST_CASE("Every line of a talk gets its speaker, and no word is lost")
     CHECK(!path_exists(emotions)); // all that told of the lines before they were split
     CHECK(!path_exists(gender_split_map_path(talk.project.folder)));
     CHECK(!path_exists(pre_edit_path(speaker_analysis_path(talk.project.folder))));
+}
+
+TEST_CASE("The lines of a remix are corrected once, when they have been split")
+{
+    FreshStart start;
+    const Json remix{{"project_type", 4}, {"lines_corrected", false}};
+    Talk without_account(remix);
+    REQUIRE(without_account.run());
+    CHECK(joined(read_srt_file(without_account.subtitles).value()) == joined(without_account.lines));
+
+    REQUIRE(save_auth_token(start.service.sign_in("ann@example.org"), "ann@example.org"));
+    Talk talk(remix);
+    for (int run = 1; run <= 2; run++) {
+        REQUIRE(talk.run());
+        CHECK(read_srt_file(talk.subtitles).value().front().text == std::string(QUESTION) + " (corrected)");
+    }
 }
 
 TEST_CASE("Speakers that the user counted are found in the voices alone")

@@ -51,7 +51,7 @@ TEST_CASE("How far a project is")
              Case{17, ProjectType::VideoTrans, 0, 100},
              Case{9, ProjectType::VideoTrans, 8, std::nullopt}, // a step runs: its reports count
              Case{10, ProjectType::VideoTrans, 11, 39 * 100 / 71},
-             Case{20, ProjectType::VideoTrans, 11, 0},
+             Case{20, ProjectType::VideoTrans, 11, 39 * 100 / 71}, // a failure undoes nothing
              Case{8, ProjectType::VideoSubtitle, 13, 28 * 100 / 60},
              Case{8, ProjectType::VideoSubtitle, 8, 28 * 100 / 60}, // the same, written by an older version
              Case{31, ProjectType::SubtitleRemove, 0, 50},

@@ -251,7 +251,7 @@ TEST_CASE("a synthesis that is cancelled, and one that leaves nothing")
     CHECK_FALSE(path_exists(project.request.output));
 
     // One that waits for its turn gives up too.
-    Result<MarkedLock::Holder> other = project.engine.cache.synthesis().hold("lock");
+    Result<MarkedLock::Holder> other = project.engine.cache.synthesis().hold();
     CHECK(project.synthesize().error() == user_cancelled_error());
 }
 
@@ -273,12 +273,12 @@ TEST_CASE("references, models and locks")
     CHECK(TONES.loaded == 2);
 
     try {
-        Result<MarkedLock::Holder> holder = project.engine.cache.synthesis().hold("lock");
+        Result<MarkedLock::Holder> holder = project.engine.cache.synthesis().hold();
         throw 1;
     } catch (int) {
     }
-    CHECK(project.synthesize().error().starts_with("TTS synth lock poisoned: "));
-    CHECK_FALSE(release_engine(project.engine));
+    REQUIRE(project.synthesize());
+    CHECK(TONES.loaded == 3); // the model may have been broken
 }
 
 TEST_CASE("an engine released in the middle of a line speaks on")

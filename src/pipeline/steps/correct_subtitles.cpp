@@ -1,10 +1,12 @@
 #include <algorithm>
 
+#include "account/auth.h"
 #include "base/error_text.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/steps/steps.h"
+#include "projects/project.h"
 #include "projects/project_facts.h"
 #include "translation/srt_correction.h"
 
@@ -34,7 +36,10 @@ std::string_view detect_subtitle_language(std::span<const SrtCue> cues)
     return "en";
 }
 
-Result<> correct_subtitles_step(const StepContext& context)
+namespace {
+
+// srt/original.srt as `corrected`, which may be that very file.
+Result<> correct_lines(const StepContext& context, const fs::path& corrected_file)
 {
     fs::path original = srt_dir(context.project_dir) / "original.srt";
     std::vector<SrtCue> cues = TRY(read_srt_file(original));
@@ -63,5 +68,28 @@ Result<> correct_subtitles_step(const StepContext& context)
 
     for (std::size_t i = 0; i < cues.size(); ++i)
         cues[i].text = corrected.texts[i];
-    return write_srt_file(srt_dir(context.project_dir) / "original_corrected.srt", cues);
+    return write_srt_file(corrected_file, cues);
+}
+
+}
+
+Result<> correct_subtitles_step(const StepContext& context)
+{
+    return correct_lines(context, srt_dir(context.project_dir) / "original_corrected.srt");
+}
+
+Result<> correct_remix_lines(const StepContext& context)
+{
+    const bool is_wanted = read_bool_setting(context.project, "enable_srt_correction").value_or(true);
+    if (is_wanted && load_auth_token()) { // else they stay as they were heard
+        context.show_message("pipeline.subtitle_correction.running");
+        Result<> corrected = correct_lines(context, srt_dir(context.project_dir) / "original.srt");
+        if (context.stop.stop_requested())
+            return std::unexpected(user_cancelled_error());
+        if (!corrected) {
+            log_warn(LOG, "[Pipeline] The lines stay as recognised: {}", corrected.error());
+            context.tell({"pipeline.subtitle_correction.failed_fallback"});
+        }
+    }
+    return update_project_fields(context.project_id, {{LINES_CORRECTED, true}});
 }

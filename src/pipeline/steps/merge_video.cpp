@@ -140,6 +140,12 @@ SubtitleStyle subtitle_style(const Json& project)
 Result<> draw_subtitles(const StepContext& context, int mode, const fs::path& document)
 {
     SubtitleStyle style = subtitle_style(context.project);
+    // Where no step of its own has looked for the place.
+    if (project_type_of(context.project) == ProjectType::VideoDub) {
+        const std::string position =
+            TRY(choose_subtitle_position(context, choose_video_input(context), "bottom"));
+        style.alignment = position == "top" ? 8 : 2;
+    }
     VideoSize size = context.film.video->shown_size();
     if (size.width <= 0 || size.height <= 0)
         size = USUAL_VIDEO_SIZE;
@@ -169,16 +175,19 @@ MediaProgress part_of_step(const StepContext& context, int from, int to)
 Result<> run_video_merge_step(const StepContext& context)
 {
     FinalMix mix = TRY(choose_tracks(context));
+    const int mode = subtitle_mode(context.project);
+    const fs::path document = srt_dir(context.project_dir) / "subtitles.ass";
+    bool draws = mode > None;
+    if (draws)
+        if (auto drawn = draw_subtitles(context, mode, document); !drawn) {
+            log_warn(LOG, "[Pipeline] No subtitles in the picture: {}", drawn.error());
+            draws = false;
+        }
+    if (!draws)
+        return mux_final_video(mix, part_of_step(context, 0, 70), context.stop);
+    // The old film stays until the new one is whole.
+    const fs::path film = std::exchange(mix.output_video, temp_sibling_mp4_path(mix.output_video));
+    StagingGuard without_subtitles(mix.output_video);
     TRY(mux_final_video(mix, part_of_step(context, 0, 30), context.stop));
-
-    int mode = subtitle_mode(context.project);
-    if (mode <= None)
-        return {};
-    fs::path document = srt_dir(context.project_dir) / "subtitles.ass";
-    if (auto drawn = draw_subtitles(context, mode, document); !drawn) {
-        log_warn(LOG, "[Pipeline] No subtitles in the picture: {}", drawn.error());
-        return {};
-    }
-    return burn_subtitles_task(mix.output_video, document, mix.output_video, part_of_step(context, 30, 70),
-                               context.stop);
+    return burn_subtitles_task(mix.output_video, document, film, part_of_step(context, 30, 70), context.stop);
 }

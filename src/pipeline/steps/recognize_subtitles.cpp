@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/steps/speech_recognition.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/vocal_separation.h"
@@ -49,8 +50,11 @@ Result<> run_speech_recognition_step(const StepContext& context)
     // The clearest voices first.
     const fs::path audio = TRY(find_sound(context, {"roformer_vocals.wav", "vocals.wav", "original.wav"}));
     TRY(recognize(context, audio, 0));
+    if (project_type_of(context.project) != ProjectType::VideoDub)
+        return {};
     // A remix speaks what the user made of the recognised lines; those are gone.
-    if (std::error_code ignored; project_type_of(context.project) == ProjectType::VideoDub)
-        fs::remove(srt_dir(context.project_dir) / "target.srt", ignored);
-    return {};
+    std::error_code ignored;
+    fs::remove(srt_dir(context.project_dir) / "target.srt", ignored);
+    TRY(update_project_fields(context.project_id, {{LINES_CORRECTED, false}}));
+    return has_several_speakers(context.project) ? Result<>() : correct_remix_lines(context);
 }

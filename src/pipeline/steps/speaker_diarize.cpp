@@ -5,6 +5,7 @@
 #include "models/model_registry.h"
 #include "models/onnx_util.h"
 #include "pipeline/engine_progress.h"
+#include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/vocal_separation.h"
 #include "projects/project.h"
@@ -161,5 +162,6 @@ Result<> run_speaker_diarize_step(const StepContext& context)
     log_info(LOG, "[Pipeline] Speaker diarization completed: {} speakers, {} segments", count, lines.size());
     (void)update_project_fields(context.project_id,
                                 {{"speaker_count", count}, {"speaker_diarize_done", true}});
-    return {};
+    const bool is_to_correct = context.project.value(LINES_CORRECTED, Json()) == false;
+    return is_to_correct ? correct_remix_lines(context) : Result<>();
 }

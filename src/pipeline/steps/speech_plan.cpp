@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "account/auth.h"
+#include "account/service.h"
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -107,6 +109,15 @@ std::string wanted_quality(const Json& project)
     return quality.empty() ? "fast" : quality;
 }
 
+}
+
+Result<> can_speak(const Json& project)
+{
+    std::string language = target_language(project);
+    const SpeechRoute* route =
+        TRY(find_speech_route(wanted_quality(project), language.empty() ? "en" : language,
+                              member_or(project, "bytedance_speaker", "")));
+    return route->engine || load_auth_token() ? Result<>() : not_logged_in();
 }
 
 Result<SpeechPlan> plan_speech(const StepContext& context)

@@ -14,6 +14,7 @@ Result<> run_subtitle_remove_step(const StepContext& context);
 
 // The sound as voice/vocals.wav and voice/background.wav.
 Result<> run_vocals_separate_step(const StepContext& context);
+Result<> can_separate_vocals(const Json& project);
 
 // Stores where on the picture the subtitles go.
 Result<> position_subtitles_step(const StepContext& context);
@@ -27,9 +28,11 @@ Result<> run_speaker_diarize_step(const StepContext& context);
 Result<> run_emotion_step(const StepContext& context);
 // srt/original.srt in the target language: srt/target.srt. Splits lines that a woman and a man share.
 Result<> run_translation_step(const StepContext& context);
+Result<> can_translate(const Json& project);
 
 // The lines of a dub, spoken.
 Result<> run_tts_synthesis_step(const StepContext& context);
+Result<> can_speak(const Json& project);
 // The rendered video of a dub, with its subtitles.
 Result<> run_video_merge_step(const StepContext& context);
 

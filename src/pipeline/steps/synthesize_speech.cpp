@@ -192,8 +192,8 @@ Result<> run_tts_synthesis_step(const StepContext& context)
 {
     log_info(LOG, "[Pipeline] TTS synthesis started");
     // Nothing of an earlier dub may be taken for this one's.
-    clean_step_outputs(*find_step(flow_of(project_type_of(context.project)), context.step),
-                       context.project_dir, context.project);
+    clean_outputs(find_step(flow_of(project_type_of(context.project)), context.step)->outputs,
+                  context.project_dir, context.project);
     std::error_code error;
     fs::create_directories(voice_dir(context.project_dir) / "clips", error);
     if (error)

@@ -2,11 +2,12 @@
 #include <algorithm>
 #include <set>
 
+#include "account/auth.h"
+#include "account/service.h"
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "pipeline/flow.h"
 #include "pipeline/project_files.h"
 #include "pipeline/steps/steps.h"
 #include "projects/project_facts.h"
@@ -20,9 +21,9 @@ constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr const char* FAILED = "ERR_TRANSLATION_FAILED";
 
 // A new translation makes these wrong. The editor's copy would bring the old text back.
-const FlowStep OLD_TRANSLATION{.outputs = {"srt/target.srt", "target.srt", "srt/target_edit.srt",
-                                           "srt/target.srt.tts_snapshot", "target.srt.tts_snapshot",
-                                           "voice/_tts_*tmp/", "_tts_*tmp/"}};
+constexpr std::string_view OLD_TRANSLATION[] = {
+    "srt/target.srt",          "target.srt",       "srt/target_edit.srt", "srt/target.srt.tts_snapshot",
+    "target.srt.tts_snapshot", "voice/_tts_*tmp/", "_tts_*tmp/"};
 
 struct Languages {
     std::string source, target;
@@ -220,6 +221,13 @@ Result<> copy_subtitles(const fs::path& original, const fs::path& target)
 
 }
 
+Result<> can_translate(const Json& project)
+{
+    if (load_auth_token() || Languages{spoken_language(project), target_language(project)}.are_same())
+        return {};
+    return not_logged_in();
+}
+
 Result<> run_translation_step(const StepContext& context)
 {
     const fs::path folder = srt_dir(context.project_dir), target = folder / "target.srt";
@@ -229,7 +237,7 @@ Result<> run_translation_step(const StepContext& context)
     if (!path_exists(original))
         return coded_failure("ERR_FILE_NOT_FOUND", "Missing original subtitle file");
     std::vector<SrtCue> lines = TRY(take_whole_lines(context.project_dir, original));
-    clean_step_outputs(OLD_TRANSLATION, context.project_dir, context.project);
+    clean_outputs(OLD_TRANSLATION, context.project_dir, context.project);
     if (lines.empty())
         return copy_subtitles(original, target);
     const Languages languages = TRY(find_languages(context.project, lines));

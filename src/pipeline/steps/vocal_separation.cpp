@@ -84,6 +84,11 @@ SeparationEngine select_separation_engine()
     return demucs ? SeparationEngine::Demucs : SeparationEngine::Roformer;
 }
 
+Result<> can_separate_vocals(const Json&)
+{
+    return expect_model(chosen_engine().model);
+}
+
 Result<> run_vocals_separate_step(const StepContext& context)
 {
     release_tts_sessions();

@@ -62,7 +62,6 @@ Result<std::unique_ptr<SpeechModel>> load_chatterbox(const fs::path& model_folde
 SpeechEngine CHATTERBOX_ENGINE{{
     .tag = "TtsChatterbox",
     .log = "lumastra_lib::services::tts_chatterbox::synthesis",
-    .lock_name = "Chatterbox synth lock",
     .scratch_folder = "_tts_chatterbox_tmp",
     .needs_reference = "Chatterbox TTS requires reference audio but none was found",
     .seed_per_cue = 7919,

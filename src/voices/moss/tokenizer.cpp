@@ -14,8 +14,12 @@ Result<NativeTokenizer> load_native_tokenizer(const fs::path& file)
     if (!bytes)
         return failed(bytes.error());
     auto model = std::make_shared<sentencepiece::SentencePieceProcessor>();
-    if (auto status = model->LoadFromSerializedProto(*bytes); !status.ok())
-        return failed(status.ToString());
+    try { // some damage makes the library throw
+        if (auto status = model->LoadFromSerializedProto(*bytes); !status.ok())
+            return failed(status.ToString());
+    } catch (const std::exception& error) {
+        return failed(error.what());
+    }
     log_info("lumastra_lib::services::tts_native::tokenizer", "[TtsShared] Loaded from {}, vocab_size={}",
              file.string(), model->GetPieceSize());
     return NativeTokenizer{std::move(model)};

@@ -64,7 +64,6 @@ Result<std::unique_ptr<SpeechModel>> load_qwen3(const fs::path& model_folder, st
 SpeechEngine QWEN3_ENGINE{{
     .tag = "TtsQwen3",
     .log = "lumastra_lib::services::tts_qwen3::synthesis",
-    .lock_name = "Qwen3 synth lock",
     .scratch_folder = "_tts_qwen3_tmp",
     .needs_reference = "Qwen3-TTS requires a reference audio for voice cloning",
     .text_limit = TextLimit::CharactersAsSpoken,

@@ -51,8 +51,8 @@ const VideoPreview = {
         });
     },
 
-    // Only these statuses are written after the finished video exists.
-    hasTargetVideo: (project) => [14, 17, 18, 22].includes(project?.status),
+    // Also the film of an earlier run, until a new one takes its place. One that was finished and is gone is missed.
+    hasTargetVideo: (project) => Boolean(project?.has_film) || isFinishedStatus(project?.status),
 
     applyFirstFrameBackdrop(placeholder, path) {
         if (!placeholder || !path) return;

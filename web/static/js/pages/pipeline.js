@@ -94,15 +94,15 @@ function restoreRunState(project) {
 
     const stages = getPipelineStages(pipelineRun.type);
     const failedAt = pipelineRun.steps.findIndex((step) => step.key === project.failed_step);
-    const retried = pipelineRun.ended === "cancelled" ? stepToRetry(project) : project.failed_step;
+    const retried = stepToRetry(project);
     const runningStep = getRunningStepMap(pipelineRun.type)[status];
     const reached = failedAt >= 0 ? failedAt : pipelineRun.steps.findIndex((step) => step.key === runningStep);
     pipelineRun.steps.forEach((step, place) => {
         const skipped = project.skipped_steps?.[step.key]; // the run went on without it
         const isDone = pipelineRun.ended === "finished" || isStepDone(project, stages.find(({ key }) => key === step.key));
-        if (pipelineRun.ended === "cancelled") setStepState(step, "cancelled", () => t("Cancelled"), 0);
-        else if (skipped && (isDone || place < reached)) setStepState(step, "skipped", () => t(skipped), 100);
+        if (skipped && (isDone || place < reached)) setStepState(step, "skipped", () => t(skipped), 100);
         else if (isDone) setStepState(step, "completed", () => t("Completed"), 100);
+        else if (pipelineRun.ended === "cancelled") setStepState(step, "cancelled", () => t("Cancelled"), 0);
         else if (pipelineRun.ended === "error" && (failedAt < 0 || place <= failedAt)) {
             setStepState(step, "error", () => failureText(project), 0);
         } else if (step.key === runningStep && step.state === "waiting") setStepState(step, "running", () => t("Processing"));
