@@ -26,7 +26,8 @@ JsonRecord to_json(const ModelProgress& progress)
 
 void report_model_progress(const ModelProgress& progress)
 {
-    if (progress.state != "done" && progress.state != "failed")
-        LAST_MODEL_DOWNLOAD_MS = static_cast<std::uint64_t>(milliseconds_since_1970());
+    // Where another download goes on, its next report stamps anew.
+    const bool has_ended = progress.state == "done" || progress.state == "failed";
+    LAST_MODEL_DOWNLOAD_MS = has_ended ? 0 : static_cast<std::uint64_t>(milliseconds_since_1970());
     emit_event("model-progress", to_json(progress));
 }

@@ -100,7 +100,7 @@ TEST_CASE_FIXTURE(Fixture, "a model is fetched whole from the first source that 
           R"({"model":"sense-voice","label":"SenseVoice - speech and emotion recognition","source":"hub",)"
           R"("state":"done","file":"tokens.txt","fileIndex":2,"fileCount":2,"received":6,"total":6,)"
           R"("modelReceived":90006,"modelTotal":90006})");
-    CHECK(LAST_MODEL_DOWNLOAD_MS > 0);
+    CHECK(LAST_MODEL_DOWNLOAD_MS == 0); // so that quitting does not ask
 
     // Complete: nobody is asked. One damaged file: only that one is fetched.
     server.forget_requests();
