@@ -22,7 +22,8 @@ struct ModelProgress {
 };
 JsonRecord to_json(const ModelProgress& progress);
 
-// When a download last showed life, in milliseconds since 1970; 0: none is under way. Quitting asks first while it does.
+// When a download last showed life, in milliseconds since 1970; 0: none is under way. Quitting asks first
+// while it does.
 extern std::atomic<std::uint64_t> LAST_MODEL_DOWNLOAD_MS;
 
 // Stamps LAST_MODEL_DOWNLOAD_MS and emits the event.
