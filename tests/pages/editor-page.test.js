@@ -68,6 +68,24 @@ test("The kind of voice that was chosen shows while its voice is still to be cho
     assert.deepEqual(shown(), ["custom_role", "en|me", false]);
 });
 
+test("The volume and a speaker's voice are stored as they are chosen", async () => {
+    const page = await openEditor({ enable_multi_speaker: true, speaker_voice_map: { A: { role: "" }, B: { role: "" } } });
+    const [volume] = page.document.querySelectorAll("[data-param-key=volume_adjustment]");
+    const [speaker] = page.document.querySelectorAll("[data-speaker]");
+    const send = (field, type) => field.dispatchEvent(new page.window.Event(type, { bubbles: true }));
+    volume.value = "20";
+    send(volume, "input");
+    assert.equal(volume.nextElementSibling.textContent, "+20%");
+    send(volume, "change");
+    assert(speaker.nextElementSibling.disabled);
+    speaker.value = "en|me";
+    send(speaker, "change");
+    assert(!speaker.nextElementSibling.disabled);
+    await page.settle();
+    const stored = page.run("_editorState.project");
+    assert.deepEqual([stored.volume_adjustment, stored.speaker_voice_map.A.role], [20, "en|me"]);
+});
+
 test("The voice that was chosen last speaks, for all speakers or for none", async () => {
     const stored = (page) => {
         const { voice_clone_mode: isClone, target_role: role, bytedance_speaker: cloud } = page.run("_editorState.project");
@@ -90,7 +108,7 @@ test("The voice that was chosen last speaks, for all speakers or for none", asyn
         enable_multi_speaker: true, voice_clone_mode: 1, target_role: null, tts_model: "professional",
         speaker_voice_map: { A: { role: "en-ben", auto: true }, B: { role: "__clone__" } },
     });
-    const shown = () => [...page.document.querySelectorAll("[data-params-speaker]")].map(({ value }) => value);
+    const shown = () => [...page.document.querySelectorAll("[data-speaker]")].map(({ value }) => value);
     const choose = async (code, answer) => {
         const choosing = page.run(code);
         await page.settle();
@@ -148,7 +166,7 @@ test("Speakers are counted as people, also after an undo", async () => {
     });
     await page.settle();
     const badges = () => [...page.document.querySelectorAll(".editor-row .speaker-badge")].map(({ textContent }) => textContent).join();
-    const voices = () => page.document.querySelectorAll("#editorParamsPanel [data-params-speaker]").length;
+    const voices = () => page.document.querySelectorAll("#editorParamsPanel [data-speaker]").length;
     assert.deepEqual([badges(), voices()], ["S1,S2,S1", 2]);
     page.click(".editor-row [data-action=speaker]");
     page.click(".floating-menu [data-id=SPEAKER_02]");

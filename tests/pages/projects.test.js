@@ -374,11 +374,6 @@ test("Old and new records show their settings alike", async () => {
     assert.equal(subtitle["Project name"], "<i>");
     assert.ok(!("Target Language" in subtitle) && !("Translation Style" in subtitle));
 
-    page.window.onEditorParamChange = (...change) => (page.changed = change);
     show({ project_type: 1, tts_model: "fast" }, { editable: true, _isChanged: (key) => key === "tts_model" });
-    const select = page.document.querySelector("[data-param-key=tts_model]");
-    assert.ok(select.classList.contains("param-changed"));
-    select.value = "quality";
-    select.dispatchEvent(new page.window.Event("change", { bubbles: true }));
-    assert.deepEqual(page.changed, ["tts_model", "quality"]);
+    assert.ok(page.document.querySelector("[data-param-key=tts_model]").classList.contains("param-changed"));
 });

@@ -48,9 +48,9 @@ const TRANSLATION_DOMAINS = {
     travel: "Travel",
 };
 
-// options: editable, fonts, onChange (name of a global function), _isChanged(key), builtinVoiceOptions,
-// customVoiceOptions, bytedanceVoiceOptions, speakerData, sortedSpeakers, speakerVoiceOptions, speakerVoices,
-// voiceMode (chosen, but its voice is not), allowRename, flat.
+// options: editable, fonts, _isChanged(key), builtinVoiceOptions, customVoiceOptions, bytedanceVoiceOptions, speakerData,
+// sortedSpeakers, speakerVoiceOptions, speakerVoices, voiceMode (chosen, but its voice is not), allowRename, flat.
+// The page gives the actions: `rename`, and for what is editable those of the editor (js/pages/editor.js).
 function renderProjectParamsContent(project, options = {}) {
     if (!project) return html`<p class="params-empty">${t("Loading...")}</p>`;
     const groups = paramGroups(project, options)
@@ -58,8 +58,7 @@ function renderProjectParamsContent(project, options = {}) {
         .filter(([, rows]) => rows.length > 0);
     if (groups.length === 0) return html`<p class="params-empty">${t("Not set")}</p>`;
     if (options.flat) return paramList(groups.flatMap(([, rows]) => rows), "card-popup-flat");
-    const markup = groups.map(([title, rows, startsClosed]) => paramGroup(title, rows, options.editable && startsClosed));
-    return html`<div data-on-change="${options.onChange ?? "onEditorParamChange"}">${markup}</div>`;
+    return groups.map(([title, rows, startsClosed]) => paramGroup(title, rows, options.editable && startsClosed));
 }
 
 // [title, rows, whether the editor shows it closed at first], in the order of the project's type.
@@ -100,7 +99,7 @@ function switchRow(label, key, value, options) {
 // choices: [value, shown text]
 function paramSelect(label, key, value, choices, isChanged) {
     return html`
-        <select class="form-input params-edit-select ${isChanged ? "param-changed" : ""}" data-param-key="${key}"
+        <select class="form-input ${isChanged ? "param-changed" : ""}" data-action="setting" data-param-key="${key}"
             aria-label="${label}">
             ${optionList(choices, value)}
         </select>`;
@@ -109,7 +108,7 @@ function paramSelect(label, key, value, choices, isChanged) {
 function infoRows(project, { allowRename = true, flat }) {
     const name = project.name;
     const rename = html`
-        <button type="button" class="btn btn-ghost btn-square-sm" data-params-rename aria-label="${t("Rename")}"
+        <button type="button" class="btn btn-ghost btn-square-sm" data-action="rename" aria-label="${t("Rename")}"
             title="${t("Rename")}">${ICONS.pencil}</button>`;
     return [
         {
@@ -242,8 +241,8 @@ function signedPercent(value) {
 function volumeRow(volume, { _isChanged }) {
     const value = html`
         <span class="params-volume">
-            <input type="range" min="-50" max="50" step="5" value="${volume}" data-param-key="volume_adjustment"
-                aria-label="${t("Voice Volume")}">
+            <input type="range" min="-50" max="50" step="5" value="${volume}" data-action="setting"
+                data-param-key="volume_adjustment" aria-label="${t("Voice Volume")}">
             <output>${signedPercent(volume)}</output>
         </span>`;
     return { label: t("Voice Volume"), value, isChanged: Boolean(_isChanged?.("volume_adjustment")) };
@@ -255,8 +254,14 @@ function editableVoiceRows(project, options) {
     const { target_role: role, bytedance_speaker: speaker } = project;
     const row = (label, value, isShown) => ({ label: t(label), value, isHidden: !isShown });
     const customChoices = [["", t("Select a voice...")], ...(options.customVoiceOptions ?? []).map(({ value, label }) => [value, label])];
-    const builtin = voicePickerCell(role, options.builtinVoiceOptions, "No voice selected", "CharVoice");
-    const cloud = voicePickerCell(speaker, options.bytedanceVoiceOptions, "(Same as built-in)", "BytedanceVoice");
+    const builtin = voicePickerCell(role, options.builtinVoiceOptions, "No voice selected", {
+        choose: "chooseVoice",
+        preview: "previewVoice",
+    });
+    const cloud = voicePickerCell(speaker, options.bytedanceVoiceOptions, "(Same as built-in)", {
+        choose: "chooseCloudVoice",
+        preview: "previewCloudVoice",
+    });
     return [
         choiceRow("Target Voice", "__voice_mode__", mode, VOICE_MODE_CHOICES, options),
         row("Built-in Characters", builtin, mode === "builtin"),
@@ -265,16 +270,19 @@ function editableVoiceRows(project, options) {
     ];
 }
 
-function voicePickerCell(value, choices, nothing, kind) {
+function voicePickerCell(value, choices, nothing, { choose, preview }) {
     const label = choices?.find((choice) => choice.value === value)?.label ?? value;
-    const preview = html`
-        <button type="button" class="btn btn-ghost btn-square-sm" data-params-call="previewEditor${kind}"
+    const previewButton = html`
+        <button type="button" class="btn btn-ghost btn-square-sm" data-action="${preview}"
             aria-label="${t("Preview")}" title="${t("Preview")}">${ICONS.play}</button>`;
     return html`
-        <button type="button" class="btn btn-secondary btn-sm" data-params-call="openEditor${kind}Modal">
-            ${ICONS.mic}${t("Browse")}
-        </button>
-        <span>${label || t(nothing)}</span>${value ? preview : ""}`;
+        <button type="button" class="btn btn-secondary btn-sm" data-action="${choose}">${ICONS.mic}${t("Browse")}</button>
+        <span>${label || t(nothing)}</span>${value ? previewButton : ""}`;
+}
+
+// The other roles are the project's voice and the speaker's own.
+function namesVoice(role) {
+    return Boolean(role) && role !== "__clone__";
 }
 
 function speakerRows({ speakerData, sortedSpeakers = [], speakerVoiceOptions = [], speakerVoices = {} }) {
@@ -291,13 +299,13 @@ function speakerRows({ speakerData, sortedSpeakers = [], speakerVoiceOptions = [
                     ${label}
                 </option>`,
         );
-        const id = speaker;
         return {
             label: html`<span class="speaker-badge speaker-badge--${place % 5}">S${place + 1}</span>`,
             value: html`
-                <select class="form-input" data-params-speaker="${id}" aria-label="${t("Target Voice")} S${place + 1}">${choices}</select>
-                <button type="button" class="btn btn-ghost btn-square-sm" data-params-preview="${id}"
-                    aria-label="${t("Preview")}" ${["", "__clone__"].includes(role) ? "disabled" : ""}>${ICONS.play}</button>`,
+                <select class="form-input" data-action="speakerVoice" data-speaker="${speaker}"
+                    aria-label="${t("Target Voice")} S${place + 1}">${choices}</select>
+                <button type="button" class="btn btn-ghost btn-square-sm" data-action="previewSpeaker"
+                    aria-label="${t("Preview")}" ${namesVoice(role) ? "" : "disabled"}>${ICONS.play}</button>`,
         };
     });
 }
@@ -320,62 +328,12 @@ function paramGroup(title, rows, startsClosed) {
     const isClosed = stored === null ? startsClosed && !rows.some((row) => row.isChanged) : stored === "1";
     return html`
         <section class="review-params-group ${isClosed ? "review-params-group--collapsed" : ""}" data-group="${key}">
-            <button type="button" class="review-params-group__title" aria-expanded="${!isClosed}">
+            <button type="button" class="review-params-group__title" data-action="foldParams"
+                aria-expanded="${!isClosed}">
                 ${t(title)}${icon("chevronDown", 14)}
             </button>
             ${paramList(rows)}
         </section>`;
-}
-
-// --- What the user does with them; the functions called belong to the page around ---
-
-document.addEventListener("click", (event) => {
-    const target = event.target.closest?.(
-        ".review-params-group__title, [data-params-rename], [data-params-call], [data-params-preview]",
-    );
-    if (!target) return;
-    const { paramsCall, paramsPreview } = target.dataset;
-    if (paramsCall) window[paramsCall]?.(target);
-    else if (paramsPreview) window.previewSpeakerVoice?.(paramsPreview);
-    else if (target.matches("[data-params-rename]")) handleProjectNameRename(event);
-    else toggleParamGroup(target);
-});
-
-document.addEventListener("dblclick", (event) => {
-    if (event.target.closest?.("[data-params-name]")) handleProjectNameRename(event);
-});
-
-document.addEventListener("change", ({ target }) => {
-    const { paramKey, paramsSpeaker } = target.dataset ?? {};
-    if (paramsSpeaker !== undefined) {
-        window.setSpeakerVoice?.(paramsSpeaker, target.value);
-        window.updateSpeakerPreviewBtn?.(paramsSpeaker);
-    } else if (paramKey && target.type !== "range") reportParamChange(target);
-});
-
-document.addEventListener("input", ({ target }) => {
-    if (target.dataset?.paramKey !== "volume_adjustment") return;
-    target.nextElementSibling.textContent = signedPercent(Number(target.value));
-    reportParamChange(target);
-});
-
-function reportParamChange(control) {
-    const name = control.closest("[data-on-change]")?.dataset.onChange;
-    window[name]?.(control.dataset.paramKey, control.value);
-}
-
-function toggleParamGroup(title) {
-    const group = title.closest(".review-params-group");
-    const isClosed = group.classList.toggle("review-params-group--collapsed");
-    title.setAttribute("aria-expanded", !isClosed);
-    localStorage.setItem(group.dataset.group, isClosed ? "1" : "0");
-}
-
-function handleProjectNameRename(event) {
-    event.preventDefault();
-    event.stopPropagation();
-    if (document.getElementById("editorParamsPanel")) window.editorRenameProject?.();
-    else if (document.getElementById("pipelineParamsPanel")) window.pipelineRenameProject?.();
 }
 
 // --- The panel around them: closed for as long as the program runs ---
@@ -387,7 +345,20 @@ function toggleParamsPanel() {
     sessionStorage.setItem(PARAMS_PANEL_KEY, isClosed ? "0" : "1");
 }
 
-function initParamsPanelState() {
-    const isClosed = sessionStorage.getItem(PARAMS_PANEL_KEY) === "0";
-    document.querySelector(".params-panel")?.classList.toggle("params-panel--closed", isClosed);
+// Once the page shows: what the panel does on every page. The rest is up to the page's actions.
+function initParamsPanel() {
+    const panel = document.querySelector(".params-panel");
+    panel.classList.toggle("params-panel--closed", sessionStorage.getItem(PARAMS_PANEL_KEY) === "0");
+    onActions(panel, { foldParams: foldParamGroup });
+    panel.addEventListener("dblclick", ({ target }) => target.closest("[data-params-name]")?.nextElementSibling.click());
+    panel.addEventListener("input", ({ target }) => {
+        if (target.type === "range") target.nextElementSibling.textContent = signedPercent(Number(target.value));
+    });
+}
+
+function foldParamGroup(title) {
+    const group = title.closest(".review-params-group");
+    const isClosed = group.classList.toggle("review-params-group--collapsed");
+    title.setAttribute("aria-expanded", !isClosed);
+    localStorage.setItem(group.dataset.group, isClosed ? "1" : "0");
 }

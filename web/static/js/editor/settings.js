@@ -1,5 +1,5 @@
-// The settings beside the table (see project-params.js, which calls these functions by name). Each change goes into the
-// working copy at once and is marked until it is committed or discarded.
+// The settings beside the table, which js/project-params.js draws. Each change goes into the working copy at once and is
+// marked until it is committed or discarded.
 
 function _normalizeLangCode(code) {
     if (!code || code === "--") return "en";
@@ -143,7 +143,7 @@ async function onEditorParamChange(key, text) {
 }
 
 function isCloudRole(role) {
-    return Boolean(role) && role !== "__clone__" && !/[-|]/.test(role);
+    return namesVoice(role) && !/[-|]/.test(role);
 }
 
 // Why the speech quality must stay "professional"; "" when it need not.
@@ -163,7 +163,7 @@ function cloudVoiceRefusal({ speaker_voice_map: voices, bytedance_speaker: speak
 async function onEditorVoiceModeChange(mode) {
     const editor = _editorState;
     const voices = speakerVoices(editor.project);
-    const hasOtherVoices = hasSpeakers(editor) && editor.speakers.some((speaker) => !["", "__clone__", undefined].includes(voices[speaker]));
+    const hasOtherVoices = hasSpeakers(editor) && editor.speakers.some((speaker) => namesVoice(voices[speaker]));
     const isForAll = mode === "clone" && hasOtherVoices && (await askForAllSpeakers());
     if ((await storeEditorVoice(editor, mode, null)) && isForAll) await applyVoiceToAllSpeakers(editor, "");
 }
@@ -277,22 +277,9 @@ async function applyVoiceToAllSpeakers(editor, role) {
     if (count > 0) toast(t("Voice assigned"));
 }
 
-function speakerControl(speaker, kind) {
-    const controls = document.querySelectorAll(`#editorParamsPanel [data-params-${kind}]`);
-    return [...controls].find(({ dataset }) => (dataset.paramsSpeaker ?? dataset.paramsPreview) === speaker);
-}
-
-function updateSpeakerPreviewBtn(speaker) {
-    speakerControl(speaker, "preview").disabled = ["", "__clone__"].includes(speakerControl(speaker, "speaker").value);
-}
-
-function previewSpeakerVoice(speaker) {
-    const role = speakerControl(speaker, "speaker").value;
-    if (["", "__clone__"].includes(role)) {
-        toast(t("Please select a voice first"), "warning");
-        return;
-    }
-    playVoicePreview(speakerControl(speaker, "preview"), async () => {
+function previewSpeakerVoice(button) {
+    const role = button.previousElementSibling.value;
+    playVoicePreview(button, async () => {
         if (isCloudRole(role)) return cloudVoiceSound(role, _editorState.project.target_language ?? "en");
         if (!role.includes("|")) return host.fileUrl(await builtinVoiceFile(role));
         const [lang, name] = role.split("|");

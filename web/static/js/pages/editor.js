@@ -212,7 +212,7 @@ function drawEditorPage() {
     }, signal);
     repeatUntil(signal, 1000, refreshRetranslateButton);
 
-    initParamsPanelState();
+    initParamsPanel();
     initColumnResize(signal);
     showSourceLayout();
     showSubtitleFont();
@@ -252,6 +252,20 @@ const EDITOR_ACTIONS = {
     collapse: toggleVideoCollapse,
     popout: popoutVideoPreview,
     restoreVideo: restoreVideoPreview,
+    rename: editorRenameProject,
+    // These two don't answer the promise: the next choice may follow at once.
+    setting: (field) => {
+        onEditorParamChange(field.dataset.paramKey, field.value);
+    },
+    speakerVoice: (field) => {
+        field.nextElementSibling.disabled = !namesVoice(field.value);
+        setSpeakerVoice(field.dataset.speaker, field.value);
+    },
+    previewSpeaker: previewSpeakerVoice,
+    chooseVoice: openEditorCharVoiceModal,
+    previewVoice: previewEditorCharVoice,
+    chooseCloudVoice: openEditorBytedanceVoiceModal,
+    previewCloudVoice: previewEditorBytedanceVoice,
 };
 
 function pressEditorKey(event) {

@@ -166,6 +166,7 @@ function drawPipelinePage(project) {
             actions: {
                 projects: () => router.navigate((PROJECT_LISTS[pipelineRun.type] ?? PROJECT_LISTS[1]).path),
                 panel: toggleParamsPanel,
+                rename: pipelineRenameProject,
                 start: async () => {
                     await attachProgressChannel();
                     await startRun();
@@ -183,7 +184,7 @@ function drawPipelinePage(project) {
             },
         },
     );
-    initParamsPanelState();
+    initParamsPanel();
     drawTimeline();
 }
 
@@ -571,7 +572,6 @@ async function handleRetry(projectId, stepKey) {
 
 async function pipelineRenameProject() {
     const { projectId } = pipelineRun;
-    const project = await loadProject(projectId).catch(() => null);
-    if (!project) return;
+    const project = await loadProject(projectId);
     showRenameDialog(projectId, project.name, () => drawParams(projectId));
 }

@@ -46,7 +46,7 @@ async function renderPreview([projectId]) {
             },
         },
     );
-    initParamsPanelState();
+    initParamsPanel();
     host.listen("pipeline-event", ({ payload }) => {
         if (payload.project_id === projectId && payload.event.startsWith("flow_")) router.dispatch(); // with the new film
     }, signal);

@@ -239,7 +239,7 @@ function showProjectPopup(card) {
     hideProjectPopup();
     const popup = document.createElement("aside");
     popup.className = "card-popup";
-    fill(popup, renderProjectParamsContent(project, { flat: true, allowRename: false }));
+    fill(popup, renderProjectParamsContent(project, { flat: true }));
     popup.addEventListener("pointerenter", () => clearTimeout(popupTimer));
     popup.addEventListener("pointerleave", hidePopupSoon);
     document.body.append(popup);
