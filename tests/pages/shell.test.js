@@ -92,7 +92,6 @@ test("Errors are reported with consent only, and not in bursts", async () => {
 test("A run that the program's end broke off is offered at the next start", async () => {
     const first = await openPages();
     first.emit("pipeline-event", { event: "step_progress", project_id: "p1" });
-    first.window.dispatchEvent(new first.window.Event("beforeunload"));
     const kept = () => first.window.localStorage.getItem("app_recovery_data");
     const snapshot = kept();
     first.emit("pipeline-event", { event: "flow_completed", project_id: "p1" });

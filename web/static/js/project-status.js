@@ -141,10 +141,12 @@ function getStatusClass(status) {
 let runningProjectId = null;
 
 host.listen("pipeline-event", ({ payload }) => {
+    const before = runningProjectId;
     const hasEnded = payload.event.startsWith("flow_");
     if (!hasEnded) runningProjectId = payload.project_id;
     else if (runningProjectId === payload.project_id) runningProjectId = null;
-    if (hasEnded) window.errorRecovery.save(); // or the next start would offer to continue a finished film
+    // At once: quitting leaves the page no time for it.
+    if (runningProjectId !== before) window.errorRecovery.save();
 });
 
 // Also between two steps, of which the status says nothing.
