@@ -76,6 +76,12 @@ TEST_CASE("Recognition hears the voices alone where it can")
     make_model("separation/make_separation_models.py", {talk.models});
     CHECK(ask());
     CHECK(talk.sounds() == Names{"background.wav", "original.wav", "vocals.wav"});
+
+    // A dub needs the background, too, also when its record skipped the separation.
+    for (const char* stem : {"background.wav", "vocals.wav"})
+        fs::remove(talk.voice / stem);
+    CHECK(!run_speech_recognition_step(talk.context("subtitle_recognition"))); // no model for that here
+    CHECK(talk.sounds() == Names{"background.wav", "original.wav", "vocals.wav"});
 }
 
 TEST_CASE("Engines' progress in the pages' words")

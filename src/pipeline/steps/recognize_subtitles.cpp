@@ -47,6 +47,8 @@ Result<> recognize_subtitles_step(const StepContext& context)
 
 Result<> run_speech_recognition_step(const StepContext& context)
 {
+    // Done by now, unless the record says so wrongly, as older versions could leave it.
+    TRY(separate_vocals_for_asr(context, SEPARATION_SHARE));
     // The clearest voices first.
     const fs::path audio = TRY(find_sound(context, {"roformer_vocals.wav", "vocals.wav", "original.wav"}));
     TRY(recognize(context, audio, 0));
