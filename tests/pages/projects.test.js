@@ -105,6 +105,19 @@ test("A list follows a run to its end, also between two steps", async () => {
     assert.equal(isFollowing(), false);
 });
 
+test("The batch queue keeps its cards while another list's film is processed", async () => {
+    const answers = {
+        list_projects: () => ({ projects: [makeProject(2, { status: 9 })] }),
+        batch_get_queue: () => ({ running: true, items: [{ id: "i1", status: "running", source_file: "/sea.mp4" }] }),
+    };
+    const page = await openPages({ path: "/quick", answers });
+    await page.open("/quick?view=batch");
+    await page.settle();
+    page.emit("pipeline-event", { event: "step_progress", project_id: "p1" });
+    assert.equal(page.run("projectsRefreshTimer"), null);
+    assert.ok(page.document.querySelector("[data-id=i1]"));
+});
+
 // --- The form of a new project ---
 
 async function openForm(type, answers = {}) {
@@ -180,6 +193,18 @@ test("Choices of the form depend on each other", async () => {
     assert.deepEqual([remix.settings().target_role, isHinted()], ["de-anna", false]);
     remix.change("sourceLang", "zh-TW");
     assert.deepEqual([remix.settings().target_role, isHinted()], [null, true]);
+});
+
+test("Whoever signs in beside the form can choose what needs an account", async () => {
+    const { page, change } = await openForm(1, { login: () => ({ token: "t" }) });
+    const isLocked = () => page.document.querySelector("#ttsModel [value=professional]").disabled;
+    assert.equal(isLocked(), true);
+    page.run("requireLogin()");
+    change("gate-login-email", "ann@example.org");
+    change("gate-login-password", "Secret12");
+    page.click("#gateLoginBtn");
+    await page.settle();
+    assert.equal(isLocked(), false);
 });
 
 test("A form left for another page goes on where it was, unless given up", async () => {

@@ -150,6 +150,6 @@ host.listen("pipeline-event", ({ payload }) => {
 });
 
 // Also between two steps, of which the status says nothing.
-function isAtWork({ id, status }) {
-    return isRunningStatus(Number(status)) || runningProjectId === id;
+function isAtWork({ id, status }, running = runningProjectId) {
+    return isRunningStatus(Number(status)) || id === running;
 }

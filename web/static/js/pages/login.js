@@ -1,12 +1,13 @@
 // Signing in: the page, the same in place for pages that need an account, and the dialog for a forgotten password.
 
 // Where whoever came for an account goes on afterwards, and the address typed so far.
-let accountErrand = { path: "/", hasForm: false, email: "" };
+const NO_ERRAND = { path: "/", hasForm: false, email: "" };
+let accountErrand = { ...NO_ERRAND };
 
 function leaveAccountPages() {
     window._pendingNewProject = accountErrand.hasForm; // which waits as it was left
     router.navigate(accountErrand.path);
-    accountErrand = { path: "/", hasForm: false, email: "" };
+    accountErrand = { ...NO_ERRAND };
 }
 
 function renderLogin() {
@@ -168,7 +169,7 @@ function requireLogin() {
             onClose: () => resolve(isSignedIn),
         });
         const finish = () => {
-            window.ProjectConfigForm?.reapplyTtsRestrictions?.();
+            ProjectConfigForm.reapplyTtsRestrictions();
             isSignedIn = true;
             dialog.close();
         };

@@ -19,11 +19,11 @@ async function renderProjects(projectType = 1) {
         await showNewProjectForm();
         return;
     }
-    const isBatch = projectType === 2 && /[?&]view=batch/.test(location.hash) && Boolean(window.renderBatchQueueContent);
+    const isBatch = projectType === 2 && /[?&]view=batch/.test(location.hash);
     const { root, signal } = showPage(
         html`
             <div class="page projects-page">
-                ${projectType === 2 && window.renderBatchQueueContent ? projectViewBar(isBatch) : ""}
+                ${projectType === 2 && projectViewBar(isBatch)}
                 <div id="projectsContent">
                     <div class="projects-grid" role="region" aria-label="${t("Project list")}" aria-busy="true">
                         ${Array(3).fill(html`<div class="skeleton project-skeleton"></div>`)}
@@ -33,13 +33,13 @@ async function renderProjects(projectType = 1) {
         { actions: PROJECT_ACTIONS, onLeave: clearProjectsRefreshInterval },
     );
     wireProjectCards(root);
-    host.listen("pipeline-event", () => {
-        if (!projectsRefreshTimer && isAnyAtWork(state.projects)) startProjectsRefreshInterval();
-    }, signal);
     if (isBatch) {
-        window.renderBatchQueueContent("projectsContent");
+        renderBatchQueueContent("projectsContent");
         return;
     }
+    host.listen("pipeline-event", () => {
+        if (!projectsRefreshTimer && state.projects.some((project) => isAtWork(project))) startProjectsRefreshInterval();
+    }, signal);
     const grid = root.querySelector(".projects-grid");
     try {
         const { projects } = await whileOpen(api.get("/projects/", { type: projectType }));
@@ -88,7 +88,7 @@ function fillProjectGrid(grid, projects) {
         </p>`;
     fill(grid, [newCard, projects.length === 0 && none]);
     showMoreProjects(grid, PROJECTS_PAGE_SIZE);
-    if (isAnyAtWork(projects)) startProjectsRefreshInterval();
+    if (projects.some((project) => isAtWork(project))) startProjectsRefreshInterval();
 }
 
 // By the ids that show, not by a count: deleting and refreshing shorten both the list and the grid.
@@ -263,11 +263,6 @@ function hideProjectPopup() {
 
 // --- While something runs ---
 
-// Between two steps a run's project has the status of one that rests.
-function isAnyAtWork(projects, running = runningProjectId) {
-    return projects.some(({ id, status }) => isRunningStatus(Number(status)) || String(id) === running);
-}
-
 function startProjectsRefreshInterval() {
     clearProjectsRefreshInterval();
     projectsRefreshTimer = setInterval(refreshProjectCards, PROJECTS_REFRESH_MS);
@@ -291,7 +286,7 @@ async function refreshProjectCards() {
         if (project) refreshCard(card, project);
         else card.remove();
     }
-    if (!isAnyAtWork(answer.projects, running)) clearProjectsRefreshInterval();
+    if (!answer.projects.some((project) => isAtWork(project, running))) clearProjectsRefreshInterval();
 }
 
 function refreshCard(card, project) {
