@@ -352,7 +352,7 @@ class ApiClient {
                     showError(t("Failed to load user info"), "auth", { error });
                     break;
                 }
-                await new Promise((resolve) => setTimeout(resolve, 1500));
+                await sleep(1500);
             }
         }
         return null;
@@ -386,7 +386,7 @@ class ApiClient {
         const text = error.service_words ?? error.message;
         if (this.isSessionExpiry(text, error.status, isCredentialCall)) this._expireSession(error);
         else if (error.status === 500 && !isCredentialCall) {
-            window.autoErrorCollector?.handleError({
+            window.autoErrorCollector.handleError({
                 type: "http_500",
                 message: error.message,
                 timestamp: new Date().toISOString(),

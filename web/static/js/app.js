@@ -74,7 +74,7 @@ async function waitForVoiceSamples() {
     for (let poll = 0; poll < 30; poll++) {
         const answer = await api.get("/system/sample-sync-status").catch(() => null);
         if (["done", "failed"].includes(answer?.status)) return;
-        await new Promise((resolve) => setTimeout(resolve, 500));
+        await sleep(500);
     }
 }
 

@@ -305,7 +305,7 @@ function showError(message, category = "technical", { level = "toast", error, st
     const report = error && !isExpectedError(error) ? console.error : console.warn;
     report(`[${category.toUpperCase()} ERROR]`, withoutServiceWords(message), error?.stack ?? "");
     if (level === "silent") return;
-    if (level === "dialog" && window.autoErrorCollector) {
+    if (level === "dialog") {
         const timestamp = new Date().toISOString();
         window.autoErrorCollector.showErrorDialog({ type: "error", message, error, timestamp, category, statusCode });
     } else if (level === "toast") {

@@ -58,7 +58,7 @@ class ErrorRecovery {
         const snapshot = this._load();
         const run = snapshot?.pipelineState;
         if (run?.status !== "running" || Date.now() - snapshot.timestamp > RECOVERY_AGE_MS) return;
-        await new Promise((resolve) => setTimeout(resolve, 2000));
+        await sleep(2000);
         // Who found the way alone is not asked, nor who has started the queue again.
         if (router.path() === `/pipeline/${run.projectId}` || runningProjectId) return;
         const question = t("Detected unfinished video processing task from last session, continue?");

@@ -115,6 +115,10 @@ function whileOpen(promise) {
     });
 }
 
+function sleep(milliseconds) {
+    return new Promise((resolve) => setTimeout(resolve, milliseconds));
+}
+
 // Calls `work` again and again until the signal ends.
 function repeatUntil(signal, milliseconds, work) {
     if (signal.aborted) return;

@@ -35,10 +35,13 @@ async function createProject(data, show) {
     }
 }
 
-async function cancelProjectCreation(name) {
-    const cancel = () => host.invoke("cancel_project_creation", { name });
-    // The call that begins it may still be on its way.
-    while (projectsInMaking.has(name) && !(await cancel())) await new Promise((resolve) => setTimeout(resolve, 100));
+function cancelProjectCreation(name) {
+    return cancelWork(() => projectsInMaking.has(name), "cancel_project_creation", { name });
+}
+
+// Asks until the command has found the work: the call that begins it may still be on its way.
+async function cancelWork(isUnderWay, command, args) {
+    while (isUnderWay() && !(await host.invoke(command, args))) await sleep(100);
 }
 
 function completedProjectRoute(projectType, projectId) {

@@ -13,7 +13,7 @@ function runRemoval(projectId, command, args) {
 function takeUpRemoval({ id, status }) {
     if (status !== PROCESSING_STATUS || isRemovalRunning(id)) return;
     followRemoval(id, async () => {
-        while ((await loadProject(id)).status === PROCESSING_STATUS) await new Promise((resolve) => setTimeout(resolve, 1000));
+        while ((await loadProject(id)).status === PROCESSING_STATUS) await sleep(1000);
     }).catch((error) => console.warn("[Removal]", error));
 }
 
@@ -58,9 +58,7 @@ async function cancelRemoval(projectId) {
     takeUpRemoval(await loadProject(projectId));
     const run = removalRuns.get(projectId);
     if (!run) return;
-    const cancel = () => host.invoke("cancel_tool_operation", { key: projectId });
-    // The call that begins it may still be on its way.
-    while (isRemovalRunning(projectId) && !(await cancel())) await new Promise((resolve) => setTimeout(resolve, 100));
+    await cancelWork(() => isRemovalRunning(projectId), "cancel_tool_operation", { key: projectId });
     await run.ended;
 }
 

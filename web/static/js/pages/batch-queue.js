@@ -40,12 +40,8 @@ function renderBatchQueueContent(containerId) {
 }
 
 function tellQueueEnd({ completed, failed }) {
-    if (wasQueueCancelled) {
-        loadBatchQueue();
-        return;
-    }
     const text = tf("Queue completed: {0} Completed, {1} Failed", [completed, failed]);
-    toast(text, failed > 0 ? "warning" : "success", 5000);
+    if (!wasQueueCancelled) toast(text, failed > 0 ? "warning" : "success", 5000);
     loadBatchQueue();
 }
 

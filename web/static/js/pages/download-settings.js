@@ -186,7 +186,7 @@ async function untilLoggedOut(site) {
     for (let waited = 0; waited < COOKIE_PATIENCE_MS; waited += COOKIE_POLL_MS) {
         const { platforms } = await host.invoke("get_cookie_status");
         if (!platforms.find(({ platform }) => platform === site).logged_in) return;
-        await new Promise((resolve) => setTimeout(resolve, COOKIE_POLL_MS));
+        await sleep(COOKIE_POLL_MS);
     }
     console.warn("[Settings] The sign-out takes long:", site);
 }

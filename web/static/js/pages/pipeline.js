@@ -164,7 +164,7 @@ function drawPipelinePage(project) {
             </div>`,
         {
             actions: {
-                projects: () => router.navigate((PROJECT_LISTS[pipelineRun.type] ?? PROJECT_LISTS[1]).path),
+                projects: () => router.navigate(projectListPath(project)),
                 panel: toggleParamsPanel,
                 rename: pipelineRenameProject,
                 start: async () => {

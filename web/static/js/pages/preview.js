@@ -57,9 +57,8 @@ async function renderPreview([projectId]) {
 
 // Whoever came from the queue goes back to it.
 function previewBackRoute(project) {
-    const type = projectTypeOf(project);
-    const path = (PROJECT_LISTS[type] ?? PROJECT_LISTS[2]).path;
-    return type === 2 && /[?&]from=batch/.test(location.hash) ? `${path}?view=batch` : path;
+    const path = projectListPath(project);
+    return projectTypeOf(project) === 2 && /[?&]from=batch/.test(location.hash) ? `${path}?view=batch` : path;
 }
 
 function previewSyncPlay() {

@@ -24,7 +24,7 @@ class DownloadEditor {
                 this.isCancelled = true;
                 return cancelProjectDownload(project.id);
             },
-            openFolder: () => openProjectDir(this.project.output_path.replace(/\/[^/]*$/, "")),
+            openFolder: () => openProjectDir(folderOf(this.project.output_path)),
             translate: () => requestNewProject(this.project.output_path),
         }, signal);
     }

@@ -9,10 +9,10 @@
 
 // By the last part of the address. `cancel` ends the work on a project that is to be deleted.
 const VT_TOOL_CONFIG = {
-    download: { type: 103, editor: "drawDownloadEditor", cancel: cancelProjectDownload },
-    "image-watermark": { type: 100, editor: "drawWatermarkEditor", cancel: cancelRemoval },
-    "video-watermark": { type: 101, editor: "drawWatermarkEditor", cancel: cancelRemoval },
-    "subtitle-remove": { type: 102, editor: "drawSubtitleRemover", cancel: cancelRemoval },
+    download: { type: 103, drawEditor: drawDownloadEditor, cancel: cancelProjectDownload },
+    "image-watermark": { type: 100, drawEditor: drawWatermarkEditor, cancel: cancelRemoval },
+    "video-watermark": { type: 101, drawEditor: drawWatermarkEditor, cancel: cancelRemoval },
+    "subtitle-remove": { type: 102, drawEditor: drawSubtitleRemover, cancel: cancelRemoval },
 };
 
 const VT_REFRESH_ACTIVE_MS = 5000;
@@ -136,7 +136,7 @@ class VideoToolPage {
         }
         if (signal.aborted) return;
         fill(this.area, "");
-        await window[this.editor](this.area, project, signal, options);
+        await this.drawEditor(this.area, project, signal, options);
     }
 
     // Ends the editor that shows.
@@ -158,7 +158,7 @@ class VideoToolPage {
         const question = `${t("Are you sure you want to delete this project?")}\n\n${project.name}`;
         if (!(await showConfirm(question, { type: "danger", confirmText: t("Delete") }))) return;
         try {
-            await this.cancel?.(id);
+            await this.cancel(id);
             await api.delete(`/projects/${id}`);
         } catch (error) {
             showError(displayError(error, t("Delete failed")), "project", { level: "modal", error });
