@@ -14,6 +14,7 @@ function newRun(project) {
     return {
         projectId: project.id,
         type: projectTypeOf(project),
+        hadFilm: VideoPreview.hasTargetVideo(project), // which stays until this run has made another
         steps: computeActiveSteps(project).map(newStep),
         overall: 0,
         ended: null, // "finished", "paused", "error" or "cancelled"
@@ -244,7 +245,7 @@ function drawRun() {
     const button = (action) => document.querySelector(`.work-bar [data-action=${action}]`);
     showCancelButton(!pipelineRun.ended && pipelineRun.detach.length > 0);
     button("editor").disabled = !pipelineRun.ended;
-    button("preview").disabled = pipelineRun.ended !== "finished";
+    button("preview").disabled = !(pipelineRun.ended && (pipelineRun.hadFilm || pipelineRun.ended === "finished"));
 }
 
 function showCancelButton(isShown) {
