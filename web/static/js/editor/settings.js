@@ -280,7 +280,7 @@ async function applyVoiceToAllSpeakers(editor, role) {
 function previewSpeakerVoice(button) {
     const role = button.previousElementSibling.value;
     playVoicePreview(button, async () => {
-        if (isCloudRole(role)) return cloudVoiceSound(role, _editorState.project.target_language ?? "en");
+        if (isCloudRole(role)) return cloudVoiceSound(role, _editorState.targetLang);
         if (!role.includes("|")) return host.fileUrl(await builtinVoiceFile(role));
         const [lang, name] = role.split("|");
         return host.fileUrl((await api.get(`/custom-voice/audio?${new URLSearchParams({ lang, name })}`)).local_path);

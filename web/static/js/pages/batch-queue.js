@@ -120,7 +120,7 @@ function drawBatchQueue() {
 
 function batchCard(item) {
     const [label, look, actions] = BATCH_STATUS[item.status] ?? [item.status, "status-pending", []];
-    const name = item.source_file?.split(/[/\\]/).pop() || t("Untitled");
+    const name = fileNameOf(item.source_file ?? "") || t("Untitled");
     const buttons = {
         retry: ["Retry", "refresh", ""],
         remove: ["Remove", "trash", "btn-ghost--danger"],
