@@ -252,6 +252,13 @@ const std::vector<std::string>& x264_encode_args()
     return arguments;
 }
 
+const std::vector<std::string>& aac_encode_args()
+{
+    static const std::vector<std::string> arguments{
+        "-af", "aformat=channel_layouts=mono|stereo|3.0|4.0|5.0|5.1", "-c:a", "aac", "-b:a", "192k"};
+    return arguments;
+}
+
 fs::path temp_sibling_mp4_path(const fs::path& output)
 {
     return staging_path_beside(output, "mp4");

@@ -59,6 +59,8 @@ bool fits_into_mp4(const std::filesystem::path& file, StreamKind kind, std::stop
 
 // How every video of ours is encoded.
 const std::vector<std::string>& x264_encode_args();
+// Of a film's own sound, in an arrangement of speakers that every player knows.
+const std::vector<std::string>& aac_encode_args();
 
 std::filesystem::path temp_sibling_mp4_path(const std::filesystem::path& output);
 // For a film that was made beside its place. One that cannot be opened is refused.

@@ -408,17 +408,17 @@ Result<> add_sound(const FramePlan& plan, const fs::path& picture, const fs::pat
     std::string suffix = output.extension().string();
     StagingGuard staged(staging_path_beside(output, suffix.empty() ? "mp4" : suffix.substr(1)));
     const std::string film = ffmpeg_file(picture), sound = ffmpeg_file(plan.input);
-    auto mux = [&](const std::vector<std::string>& codecs) {
+    auto mux = [&](const std::vector<std::string>& sound_codec) {
         // "-seek_timestamp" leaves pictures that begin after the sound where they are.
-        std::vector<std::string> arguments{"-y",   "-seek_timestamp", "1",    "-i",  film, "-i", sound,
-                                           "-map", "0:v:0",           "-map", "1:a?"};
-        arguments.insert(arguments.end(), codecs.begin(), codecs.end());
+        std::vector<std::string> arguments{"-y",   "-seek_timestamp", "1",    "-i",   film,   "-i",  sound,
+                                           "-map", "0:v:0",           "-map", "1:a?", "-c:v", "copy"};
+        arguments.insert(arguments.end(), sound_codec.begin(), sound_codec.end());
         arguments.insert(arguments.end(), {"-movflags", "+faststart", ffmpeg_file(staged.path())});
         return run_ffmpeg(arguments, ffmpeg_timeout_secs(plan.info.duration), stop);
     };
-    Result<std::string> muxed = mux({"-c", "copy"});
+    Result<std::string> muxed = mux({"-c:a", "copy"});
     if (!muxed && !stop.stop_requested()) // not every kind of sound fits into an MP4 file
-        muxed = mux({"-c:v", "copy", "-c:a", "aac", "-b:a", "192k"});
+        muxed = mux(aac_encode_args());
     TRY(std::move(muxed));
     return rename_film_into_place(staged.path(), output);
 }

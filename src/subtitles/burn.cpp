@@ -31,7 +31,7 @@ std::vector<std::string> sound_arguments(const fs::path& video, std::stop_token 
 {
     if (fits_into_mp4(video, StreamKind::Sound, stop))
         return {"-c:a", "copy"};
-    return {"-c:a", "aac", "-b:a", "192k"};
+    return aac_encode_args();
 }
 
 }

@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "base/process.h"
+#include "base/text.h"
 #include "media/probe.h"
 #include "subtitles/ass.h"
 #include "support/temporary_folder.h"
@@ -91,6 +92,20 @@ TEST_CASE("Letters keep their shape in films whose pixels are wide")
         return last - first;
     };
     CHECK(shown_width("s=320x360:sar=2") == doctest::Approx(shown_width("s=640x360")).epsilon(0.05));
+}
+
+TEST_CASE("The six channels of a disc reach players that know only the usual arrangement")
+{
+    TemporaryFolder folder;
+    Scene scene(folder.path(), "320x180", "1");
+    const fs::path film = folder / "disc.mkv";
+    ffmpeg({"-i", scene.video, "-c:v", "copy", "-af", "pan=5.1(side)|FL=c0|SR=c0", "-c:a", "ac3", film});
+    REQUIRE(burn_subtitles_task(film, scene.subtitles, scene.output, [](int, auto) {}, {}));
+    ProcessResult sound =
+        run_process({.arguments = {"ffprobe", "-v", "error", "-show_entries", "stream=channel_layout", "-of",
+                                   "csv=p=0", scene.output}})
+            .value();
+    CHECK(trim(sound.output) == "5.1");
 }
 
 TEST_CASE("A cancelled burn leaves the earlier video")
