@@ -30,23 +30,26 @@ double seconds(std::chrono::milliseconds time)
     return std::chrono::duration<double>(time).count();
 }
 
-// What else was heard in the line, whatever its place was then.
-Json row_at(const Json& rows, double time)
-{
-    for (const Json& row : rows)
-        if (member_or(row, "start", 0.0) <= time && time < member_or(row, "end", 0.0))
-            return row;
-    return {{"event", ""}, {"lang", ""}};
-}
-
+// What else was heard in each line, whatever its place was then.
 Json emotion_rows(const Json& before, std::span<const SrtCue> lines, const std::vector<std::string>& emotions)
 {
+    struct Heard {
+        double start, end;
+        const Json* row;
+    };
+    std::vector<Heard> heard; // every line looks through all of them
+    for (const Json& row : before)
+        heard.push_back({member_or(row, "start", 0.0), member_or(row, "end", 0.0), &row});
+
     Json rows = Json::array();
     for (std::size_t i = 0; i < std::min(lines.size(), emotions.size()); ++i) {
         if (emotions[i].empty())
             continue;
         double start = seconds(lines[i].start), end = seconds(lines[i].end);
-        Json row = row_at(before, (start + end) / 2);
+        const double middle = (start + end) / 2;
+        auto at = std::ranges::find_if(
+            heard, [&](const Heard& each) { return each.start <= middle && middle < each.end; });
+        Json row = at == heard.end() ? Json{{"event", ""}, {"lang", ""}} : *at->row;
         row.update({{"index", i + 1}, {"start", start}, {"end", end}, {"emotion", emotions[i]}});
         rows.push_back(std::move(row));
     }
