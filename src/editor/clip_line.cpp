@@ -7,9 +7,11 @@
 #include "base/log.h"
 #include "editor/log.h"
 #include "editor/open_for_change.h"
+#include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
 #include "speakers/cue_speakers.h"
 #include "voices/clip_timing.h"
+#include "voices/professional.h"
 
 Result<ClipLine> find_clip_line(const EditedProject& project, Track track, std::int32_t index)
 {
@@ -20,8 +22,10 @@ Result<ClipLine> find_clip_line(const EditedProject& project, Track track, std::
     if (index < 1 || static_cast<std::size_t>(index) > cues.size())
         return coded_failure("ERR_SUBTITLE_PARSE", "Subtitle entry not found");
     const auto place = static_cast<std::size_t>(index) - 1;
-    ClipLine line{cues[place], {}};
+    ClipLine line{.cue = cues[place]};
     if (track == Track::Target) {
+        line.record = record_with_edits(project);
+        line.emotion = cue_emotions(project.folder, cues)[place];
         if (auto speakers = find_cue_speakers(project.folder, cues))
             line.speaker = (*speakers)[place];
         else
@@ -38,7 +42,8 @@ fs::path clip_of(const fs::path& project_folder, Track track, std::int32_t index
 
 bool has_same_voice(const Json& one, const Json& other, const std::string& speaker)
 {
-    const std::string own = speaker.empty() ? "speaker_voice_map" : "speaker_voice_map." + speaker;
+    const std::string own =
+        speaker.empty() ? "speaker_voice_map" : "speaker_voice_map." + std::string(without_gender(speaker));
     return std::ranges::none_of(
         std::initializer_list<std::string_view>{own, "enable_multi_speaker", "voice_clone_mode",
                                                 "target_role", "custom_ref_audio_path", "tts_model",

@@ -8,21 +8,24 @@
 #include "editor/line_files.h"
 #include "subtitles/srt.h"
 
+// Whether the speaker's lines sound alike with both records; an empty speaker: everybody's.
+bool has_same_voice(const Json& one, const Json& other, const std::string& speaker = {});
+
 struct ClipLine {
     SrtCue cue;
-    std::string speaker; // of a dub; empty when not known
+    // Of a dub:
+    std::string speaker, emotion; // empty when not known
+    Json record;                  // with the pending settings
 
     bool operator==(const ClipLine& other) const
     {
-        return speaker == other.speaker && is_same_line(cue, other.cue);
+        return is_same_line(cue, other.cue) && speaker == other.speaker && emotion == other.emotion &&
+               has_same_voice(record, other.record, speaker);
     }
 };
 
 Result<ClipLine> find_clip_line(const EditedProject& project, Track track, std::int32_t index);
 std::filesystem::path clip_of(const std::filesystem::path& project_folder, Track track, std::int32_t index);
-
-// Whether the speaker's lines sound alike with both records; an empty speaker: everybody's.
-bool has_same_voice(const Json& one, const Json& other, const std::string& speaker = {});
 
 // Fails with ERR_LINE_CHANGED when the line is no longer what the clip was made for. Gives the project, still
 // held, for what else belongs to the clip.

@@ -12,6 +12,7 @@
 #include "media/wav.h"
 #include "projects/project_facts.h"
 #include "speakers/cue_speakers.h"
+#include "voices/professional.h"
 
 using std::chrono::milliseconds;
 
@@ -82,14 +83,17 @@ Result<int> find_spoken_line(const fs::path& project_folder, const ClipLine& lin
         return failure("its text or time is new");
     const std::vector<std::string> speakers =
         TRY(find_cue_speakers(project_folder, spoken, EditState::Committed));
-    if (speakers[static_cast<std::size_t>(found - spoken.begin())] != line.speaker)
+    const auto place = static_cast<std::size_t>(found - spoken.begin());
+    if (speakers[place] != line.speaker)
         return failure("another speaker says it now");
+    if (cue_emotions(project_folder, spoken, EditState::Committed)[place] != line.emotion)
+        return failure("its emotion is new");
     return found->index;
 }
 
 Result<Stretch> find_in_dub(const EditedProject& project, const ClipLine& line)
 {
-    if (!has_same_voice(*project.record, record_with_edits(project), line.speaker))
+    if (!has_same_voice(*project.record, line.record, line.speaker))
         return failure("its voice is new");
     const fs::path& project_folder = project.folder;
     const int place = TRY(find_spoken_line(project_folder, line));

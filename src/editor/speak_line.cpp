@@ -124,12 +124,11 @@ Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop
     EditedProject project = TRY(open_for_change(id));
     const fs::path folder = project.folder;
     const ClipLine line = TRY(find_clip_line(project, Track::Target, index));
-    const Json record = record_with_edits(project);
-    const bool has_new_voice = !has_same_voice(*project.record, record);
+    const bool has_new_voice = !has_same_voice(*project.record, line.record);
     project.lock.unlock();
 
-    const SpeechSettings settings = speech_settings(record);
-    const LineVoice voice = choose_voice(folder, record, line.speaker, has_new_voice, stop);
+    const SpeechSettings settings = speech_settings(line.record);
+    const LineVoice voice = choose_voice(folder, line.record, line.speaker, has_new_voice, stop);
     const StagingGuard clips(staging_path_beside(voice_dir(folder) / "line", "clips"));
     std::error_code error;
     fs::create_directories(clips.path(), error);

@@ -170,15 +170,16 @@ Result<> call_professional_tts(const CloudVoice& voice, const ProfessionalReques
     return failure("TTS request failed after {} retries: {}", ATTEMPTS - 1, last_error);
 }
 
-std::vector<std::string> cue_emotions(const fs::path& project_folder, std::span<const SrtCue> cues)
+std::vector<std::string> cue_emotions(const fs::path& project_folder, std::span<const SrtCue> cues,
+                                      EditState state)
 {
     std::map<int, std::string> by_line; // of the film, which a cue may be a part of
-    if (Result<Json> rows = read_json_file(srt_dir(project_folder) / "emotions.json");
+    if (Result<Json> rows = read_json_file(file_in_state(srt_dir(project_folder) / "emotions.json", state));
         rows && rows->is_array())
         for (const Json& row : *rows)
             by_line.emplace(member_or(row, "index", 0), member_or(row, "emotion", ""));
     std::vector<std::string> emotions;
-    for (const CueOrigin& origin : find_cue_lines(project_folder, cues)) {
+    for (const CueOrigin& origin : find_cue_lines(project_folder, cues, state)) {
         auto known = by_line.find(origin.line);
         emotions.push_back(known == by_line.end() ? "" : known->second);
     }

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "projects/project_edit.h"
 #include "subtitles/srt.h"
 #include "voices/clip_timing.h"
 #include "voices/spoken_clips.h"
@@ -45,7 +46,7 @@ Result<> call_professional_tts(const CloudVoice& voice, const ProfessionalReques
 // With which feeling each cue's line was said in the film; "" where nobody knows. `cues` are all of the
 // project's translation.
 std::vector<std::string> cue_emotions(const std::filesystem::path& project_folder,
-                                      std::span<const SrtCue> cues);
+                                      std::span<const SrtCue> cues, EditState state = EditState::Edited);
 
 // For SpokenClips: what tells the voice from others, and what a line's speech depends on.
 std::string voice_mark(const CloudVoice& voice);

@@ -230,6 +230,15 @@ TEST_CASE_FIXTURE(SpokenFilm, "A clip is stored only for the line that it was ma
     line = clip_line(3);
     REQUIRE(store_clip(id, Track::Target, line, folder / "new.wav"));
     CHECK(read("voice/clips/clip_0003.wav") == "sound");
+    write("new.wav", "more sound");
+    REQUIRE(set_speaker_voice(id, "B", "en-max")); // who does not say it
+    CHECK(store_clip(id, Track::Target, line, folder / "new.wav"));
+    write("new.wav", "in the former voice");
+    REQUIRE(init_edit(id));
+    REQUIRE(set_speaker_voice(id, "A", "en-anna"));
+    CHECK_FALSE(store_clip(id, Track::Target, line, folder / "new.wav"));
+    CHECK_FALSE(fs::exists(folder / "voice/clips/clip_0003.wav"));
+    line = clip_line(3);
     merge_second_and_third();
     CHECK_FALSE(store_clip(id, Track::Target, line, folder / "new.wav"));
 }
