@@ -35,6 +35,7 @@ const VideoPreview = {
         const listeners = [["loadedmetadata", show], ["loadeddata", show], ["canplay", show], ["error", fail]];
         const stopListening = () => listeners.forEach(([name, listener]) => video.removeEventListener(name, listener));
         listeners.forEach(([name, listener]) => video.addEventListener(name, listener));
+        video.controls = true; // only now: making them takes as long as drawing the editor's lines
         video.preload = "auto";
         video.src = url;
         setTimeout(() => {
@@ -157,14 +158,14 @@ const VideoPreview = {
     },
 };
 
-// One of the two films, under VideoPreview.IDS; `words` stand there until it shows. The controls are always there: when
-// they come or go, the web view loses a paused film's picture.
+// One of the two films, under VideoPreview.IDS; `words` stand there until it shows. Controls that come or go later would
+// cost a paused film its picture.
 function videoPanel(id, title, words) {
     return html`
         <figure class="video-panel">
             <figcaption>${title}</figcaption>
             <div class="video-panel__screen">
-                <video id="${id}Video" class="hidden" controls playsinline aria-label="${title}"></video>
+                <video id="${id}Video" class="hidden" playsinline aria-label="${title}"></video>
                 <div id="${id}Placeholder" class="review-placeholder"><span class="review-placeholder__text">${words}</span></div>
             </div>
         </figure>`;
