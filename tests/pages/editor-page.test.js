@@ -32,6 +32,9 @@ test("The editor gives way to a run, and fills itself when that ends", async () 
                 if (isRunning) throw new Error("[ERR_PIPELINE_BUSY] The project is being processed");
                 return { settings: {} };
             },
+            editor_save_srt: () => {
+                throw new Error("[ERR_PIPELINE_BUSY] The project is being processed");
+            },
         },
     });
     const showsLines = () => Boolean(page.document.getElementById("editorRows"));
@@ -40,9 +43,11 @@ test("The editor gives way to a run, and fills itself when that ends", async () 
     page.emit("pipeline-event", { project_id: "p2", event: "active_steps" });
     await page.untilDrawn();
     assert(showsLines());
+    page.run('_editorState.document.change([{ source: { text: "typed a moment ago" }, target: null }])');
     page.emit("pipeline-event", { project_id: "p1", event: "active_steps" });
     await page.untilDrawn();
     assert(!showsLines());
+    assert.match(page.text("#toast-container"), /Save failed: This video is being processed/);
     assert.match(page.text("[role=status]"), /being processed/);
     isRunning = false;
     for (let wait = 0; wait < 100 && !showsLines(); wait++) await page.settle(50);

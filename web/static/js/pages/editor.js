@@ -50,7 +50,7 @@ function drawEditorOfRun(project) {
             <div class="empty-state" role="status">
                 ${icon("subtitles", 48)}
                 <h1 class="empty-state__title">${project.name}</h1>
-                <p>${t("This video is being processed. It can be edited as soon as that has ended.")}</p>
+                <p>${t("[ERR_PIPELINE_BUSY] The project is being processed")}</p>
             </div>
         </div>`,
         { actions: { back: () => router.navigate(projectListPath(project)) } },
@@ -192,7 +192,8 @@ function drawEditorPage() {
             actions: EDITOR_ACTIONS,
             onLeave: () => {
                 editor.document.endTyping();
-                return editor.document.save();
+                // A run that begins while somebody types is quicker than their last word.
+                return editor.document.save().catch((error) => toast(displayError(error, t("Save failed")), "error"));
             },
             onLanguage: drawEditorPage,
         },
