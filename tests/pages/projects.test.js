@@ -43,6 +43,16 @@ test("The preview of a film that is not made yet says in words how far it is", a
     assert.match(page.text("#targetPlaceholder"), /Current progress: Created/);
 });
 
+test("A film that is being made anew cannot be edited from its preview", async () => {
+    const page = await openPages({ path: "/preview/p1", answers: { get_project: () => makeProject(1, { status: 17 }) } });
+    const isOff = () => page.document.querySelector("[data-action=edit]").disabled;
+    for (const [project, event, expected] of [["p2", "active_steps", false], ["p1", "active_steps", true], ["p1", "flow_finished", false]]) {
+        page.emit("pipeline-event", { project_id: project, event });
+        await page.untilDrawn();
+        assert.equal(isOff(), expected);
+    }
+});
+
 test("The preview says of a finished film that it is gone", async () => {
     const page = await openPages({ path: "/preview/p1", answers: { get_project: () => makeProject(1, { status: 17 }) } });
     page.run("VideoPreview.READY_TIMEOUT_MS = 0; VideoPreview.loadPair(previewState.project, 'p1', previewState)");

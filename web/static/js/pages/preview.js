@@ -5,7 +5,7 @@ let previewState = {}; // also what VideoPreview keeps of the two films
 async function renderPreview([projectId]) {
     const project = await whileOpen(loadProject(projectId));
     previewState = { project, synced: false };
-    const { signal } = showPage(
+    const { root, signal } = showPage(
         html`
         <div class="preview-page">
             <header class="work-bar">
@@ -48,7 +48,9 @@ async function renderPreview([projectId]) {
     );
     initParamsPanel();
     host.listen("pipeline-event", ({ payload }) => {
-        if (payload.project_id === projectId && payload.event.startsWith("flow_")) router.dispatch(); // with the new film
+        if (payload.project_id !== projectId) return;
+        if (payload.event.startsWith("flow_")) router.dispatch(); // with the new film
+        else Object.assign(root.querySelector("[data-action=edit]"), { disabled: true, title: t("Processing...") });
     }, signal);
     VideoPreview.loadPair(project, projectId, previewState).catch((error) => {
         console.error("[Preview] Failed to load video sources:", error);
