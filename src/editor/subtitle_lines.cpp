@@ -72,7 +72,7 @@ Result<int> save(const EditedProject& project, const std::string& id, const File
     int clips = remove_cached_clips(project.folder, id, "save_srt");
     if (Result<> changed = change_files(project.folder, changes); !changed) {
         log_error(EDITOR_LOG, "[Editor] Failed to replace SRT: {}", changed.error());
-        return coded_failure(PARSE, "Failed to write subtitle file: {}", changed.error());
+        return coded_failure(changed.error().kind, PARSE, "Failed to write subtitle file");
     }
     return clips;
 }

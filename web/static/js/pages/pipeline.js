@@ -81,7 +81,8 @@ async function reloadRun(projectId) {
         const project = await loadProject(projectId);
         if (pipelineRun.projectId === projectId && pipelineRun.loads === loading) restoreRunState(project);
     } catch (error) {
-        showError(displayError(error, t("Failed to load pipeline status")), "pipeline", { level: "modal", error });
+        if (pipelineRun.ended) console.warn("[Pipeline] No record of the ended run:", error); // its reason shows already
+        else showError(displayError(error, t("Failed to load pipeline status")), "pipeline", { level: "modal", error });
     }
 }
 
