@@ -131,6 +131,8 @@ void RunningDownload::follow(std::stop_token program_ends)
         {.output = [&](std::string_view piece) { output.add(piece, [&](auto line) { read_output(line); }); },
          .errors =
              [&](std::string_view piece) { errors.add(piece, [&](auto line) { read_errors(line); }); }});
+    if (program_ends.stop_requested() && !(result && result->exit_code == 0))
+        return; // the next start finds it as after a kill, and goes on with what is there
     std::string error = end(result);
     end_project(error);
     m_run.cookies.reset();
