@@ -30,8 +30,7 @@ struct SpeechSettings {
 // As the next dub will be made.
 SpeechSettings speech_settings(const Json& record)
 {
-    std::string language = target_language(record);
-    return {member_or(record, "tts_model", "fast"), language.empty() ? "en" : language};
+    return {wanted_quality(record), dub_language(record)};
 }
 
 std::optional<fs::path> existing(const fs::path& file)
@@ -95,9 +94,7 @@ LineVoice choose_voice(const fs::path& project_folder, const Json& record, const
         }
     }
     auto reference = is_new ? std::nullopt : dub_reference(project_folder);
-    return {{},
-            reference ? reference
-                      : ensure_role_audio(project_folder, record, shared_s3_client(), std::move(stop))};
+    return {{}, reference ? reference : recording_for_all(project_folder, record, std::move(stop))};
 }
 
 // How the line was spoken joins what is known of the others.

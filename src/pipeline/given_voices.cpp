@@ -1,13 +1,20 @@
 #include "pipeline/given_voices.h"
 
+#include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
 #include "settings/config.h"
+#include "speakers/gender_native.h"
 #include "voices/role_choice.h"
 #include "voices/routing.h"
+#include "voices/speaker_reference.h"
+#include "voices/voice_reference.h"
 
 namespace {
+
+constexpr const char* LOG = "lumastra_lib::pipeline";
 
 bool may_clone_across_languages()
 {
@@ -30,6 +37,27 @@ Json given_to(const Json& project, std::string_view speaker)
 bool was_automatic(const Json& entry)
 {
     return member_or(entry, "auto", false);
+}
+
+std::string film_gender(const fs::path& project_folder, std::stop_token stop)
+{
+    Result<GenderEstimate> heard = detect_file_gender(film_voices(project_folder), std::move(stop));
+    if (!heard)
+        log_warn(LOG, "[Pipeline] Gender detection failed: {}, will pick any voice", heard.error());
+    return std::string(gender_text(heard ? heard->gender : Gender::Unknown));
+}
+
+std::optional<fs::path> film_recording(const fs::path& project_folder, const Json& project,
+                                       std::stop_token stop)
+{
+    const std::optional<fs::path> recording = resolve_reference_audio(project_folder, project);
+    if (!recording)
+        return {};
+    const fs::path cleaned = voice_dir(project_folder) / "clone_ref_vad.wav";
+    const auto before = file_stamp(cleaned), heard = file_stamp(*recording);
+    if (before && heard && before->modified_ns > heard->modified_ns)
+        return cleaned; // made for an earlier line or dub
+    return only_speech(*recording, cleaned, std::move(stop));
 }
 
 }
@@ -60,4 +88,35 @@ std::string voice_of_speaker(const Json& project, std::string_view speaker)
     if (!chosen.empty() || gender_of_label(speaker) != Gender::Unknown)
         return chosen;
     return member_or(given_to(project, speaker), "role", "");
+}
+
+std::optional<fs::path> recording_for_all(const fs::path& project_folder, const Json& project,
+                                          std::stop_token stop)
+{
+    if (clones_voices(project))
+        return film_recording(project_folder, project, std::move(stop));
+    Json settings = project;
+    settings["voice_clone_mode"] = 0;
+    if (member_or(settings, "target_role", "").empty()) {
+        const std::string gender = crosses_languages(project) ? film_gender(project_folder, stop) : "unknown";
+        if (auto role = choose_builtin_role(base_language(dub_language(project)), gender, {})) {
+            log_info(LOG, "[Pipeline] Auto-selected built-in role: {} (gender={})", *role, gender);
+            settings["target_role"] = *role;
+        }
+    }
+    return ensure_role_audio(project_folder, settings, shared_s3_client(), std::move(stop));
+}
+
+std::string wanted_quality(const Json& project)
+{
+    std::string quality = member_or(project, "tts_model", "");
+    if (quality.empty())
+        quality = get_config_string("tts_model");
+    return quality.empty() ? "fast" : quality;
+}
+
+std::string dub_language(const Json& project)
+{
+    std::string language = target_language(project);
+    return language.empty() ? "en" : language;
 }

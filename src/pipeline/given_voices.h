@@ -2,6 +2,9 @@
 // alone. Voices are written as voices/role_choice.h says.
 #pragma once
 
+#include <filesystem>
+#include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -20,3 +23,12 @@ std::string chosen_voice(const Json& project, std::string_view speaker);
 // The same, else the built-in voice that an earlier run gave this speaker. Where lines are split by gender,
 // each run gives the parts theirs anew.
 std::string voice_of_speaker(const Json& project, std::string_view speaker);
+
+// What the engine imitates for all who have no voice of their own: the film's voices, the one that the
+// project names, or the built-in one that fits the film best. Nothing when there is none.
+std::optional<std::filesystem::path> recording_for_all(const std::filesystem::path& project_folder,
+                                                       const Json& project, std::stop_token stop);
+
+// "fast", "quality" or "professional"; what a project leaves open, the settings decide.
+std::string wanted_quality(const Json& project);
+std::string dub_language(const Json& project);

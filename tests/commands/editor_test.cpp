@@ -193,4 +193,11 @@ TEST_CASE("Lines are edited, heard, given away, merged, translated again, thrown
     for (const auto& [flag, value] : flags.items())
         CHECK_MESSAGE(value == false, flag);
     CHECK(read_srt_file(editor.project.folder / "srt/target.srt")->at(3).text == "Merci beaucoup");
+
+    // Where voices may not be cloned across languages, a line alone has a built-in one, as the dub will.
+    REQUIRE(set_config_value("voice_clone_cross_language", false));
+    editor.project.set({{"enable_multi_speaker", false}, {"target_role", "fr-ben"}});
+    ffmpeg({"-f", "lavfi", "-i", "sine=300:d=4:r=44100", role.parent_path() / "ben.wav"});
+    editor.call("editor_generate_clip", {{"index", 2}});
+    CHECK(editor.pitch("editor_get_clip_audio", 2) == doctest::Approx(300).epsilon(0.1));
 }

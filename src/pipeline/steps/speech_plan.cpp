@@ -9,13 +9,8 @@
 #include "base/log.h"
 #include "pipeline/given_voices.h"
 #include "projects/project_facts.h"
-#include "settings/config.h"
-#include "speakers/gender_native.h"
 #include "subtitles/srt.h"
-#include "voices/role_choice.h"
-#include "voices/speaker_reference.h"
 #include "voices/tts_platform.h"
-#include "voices/voice_reference.h"
 
 namespace {
 
@@ -48,28 +43,6 @@ Result<fs::path> freeze_subtitles(const StepContext& context)
 
 // ---- Whose voice ----
 
-std::string film_gender(const StepContext& context)
-{
-    Result<GenderEstimate> heard = detect_file_gender(film_voices(context.project_dir), context.stop);
-    if (!heard)
-        log_warn(LOG, "[Pipeline] Gender detection failed: {}, will pick any voice", heard.error());
-    return std::string(gender_text(heard ? heard->gender : Gender::Unknown));
-}
-
-std::optional<fs::path> builtin_voice(const StepContext& context, const SpeechPlan& plan)
-{
-    Json settings = context.project;
-    settings["voice_clone_mode"] = 0;
-    if (member_or(settings, "target_role", "").empty()) {
-        std::string gender = plan.crosses_languages ? film_gender(context) : "unknown";
-        if (auto role = choose_builtin_role(base_language(plan.language), gender, {})) {
-            log_info(LOG, "[Pipeline] Auto-selected built-in role: {} (gender={})", *role, gender);
-            settings["target_role"] = *role;
-        }
-    }
-    return ensure_role_audio(context.project_dir, settings, shared_s3_client(), context.stop);
-}
-
 bool names_voice(const Json& project)
 {
     return !member_or(project, "target_role", "").empty() ||
@@ -88,35 +61,17 @@ void choose_project_voice(const StepContext& context, SpeechPlan& plan)
     } else if (plan.clones() && plan.crosses_languages) {
         context.show_message("pipeline.tts_synthesis.voice_clone");
     }
-    if (!plan.clones()) {
-        plan.reference = builtin_voice(context, plan);
-        plan.lacks_voice = !plan.reference && plan.route->engine && names_voice(context.project);
-        return;
-    }
-    plan.reference = resolve_reference_audio(context.project_dir, context.project);
-    if (plan.reference)
-        plan.reference =
-            only_speech(*plan.reference, voice_dir(context.project_dir) / "clone_ref_vad.wav", context.stop);
-}
-
-// ---- Which engine ----
-
-std::string wanted_quality(const Json& project)
-{
-    std::string quality = member_or(project, "tts_model", "");
-    if (quality.empty())
-        quality = get_config_string("tts_model");
-    return quality.empty() ? "fast" : quality;
+    plan.reference = recording_for_all(context.project_dir, context.project, context.stop);
+    plan.lacks_voice =
+        !plan.clones() && !plan.reference && plan.route->engine && names_voice(context.project);
 }
 
 }
 
 Result<> can_speak(const Json& project)
 {
-    std::string language = target_language(project);
-    const SpeechRoute* route =
-        TRY(find_speech_route(wanted_quality(project), language.empty() ? "en" : language,
-                              member_or(project, "bytedance_speaker", "")));
+    const SpeechRoute* route = TRY(find_speech_route(wanted_quality(project), dub_language(project),
+                                                     member_or(project, "bytedance_speaker", "")));
     return route->engine || load_auth_token() ? Result<>() : not_logged_in();
 }
 
@@ -125,9 +80,7 @@ Result<SpeechPlan> plan_speech(const StepContext& context)
     SpeechPlan plan;
     plan.subtitles = TRY(freeze_subtitles(context));
     plan.crosses_languages = crosses_languages(context.project);
-    plan.language = target_language(context.project);
-    if (plan.language.empty())
-        plan.language = "en";
+    plan.language = dub_language(context.project);
     const std::string quality = wanted_quality(context.project);
     plan.route =
         TRY(find_speech_route(quality, plan.language, member_or(context.project, "bytedance_speaker", "")));
