@@ -18,11 +18,6 @@ constexpr double CONTEXT_SHARE = 0.3; // of the lines translated so far
 constexpr std::size_t MOST_CONTEXT = 60;
 constexpr std::size_t MOST_LEFT_OUT = 10; // of a batch without any answer; more are no whim of the service
 
-bool has_words(std::string_view text)
-{
-    return std::ranges::any_of(to_code_points(text), is_alphanumeric);
-}
-
 // One text after the other in batches, each with what was translated before it.
 class BatchedTranslation
 {
