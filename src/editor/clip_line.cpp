@@ -1,13 +1,10 @@
 #include "editor/clip_line.h"
 
-#include <algorithm>
-
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "editor/log.h"
 #include "editor/open_for_change.h"
-#include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
 #include "speakers/cue_speakers.h"
 #include "voices/clip_timing.h"
@@ -38,19 +35,6 @@ fs::path clip_of(const fs::path& project_folder, Track track, std::int32_t index
 {
     return clip_path(voice_dir(project_folder) / (track == Track::Source ? "clips_original" : "clips"),
                      index);
-}
-
-bool has_same_voice(const Json& one, const Json& other, const std::string& speaker)
-{
-    const std::string own =
-        speaker.empty() ? "speaker_voice_map" : "speaker_voice_map." + std::string(without_gender(speaker));
-    return std::ranges::none_of(
-        std::initializer_list<std::string_view>{own, "enable_multi_speaker", "voice_clone_mode",
-                                                "target_role", "custom_ref_audio_path", "tts_model",
-                                                "bytedance_speaker"},
-        [&](std::string_view setting) {
-            return json_values_differ(json_get_dotted(one, setting), json_get_dotted(other, setting));
-        });
 }
 
 Result<EditedProject> store_clip(const std::string& id, Track track, const ClipLine& line,

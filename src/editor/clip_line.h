@@ -6,10 +6,8 @@
 #include <string>
 
 #include "editor/line_files.h"
+#include "pipeline/given_voices.h"
 #include "subtitles/srt.h"
-
-// Whether the speaker's lines sound alike with both records; an empty speaker: everybody's.
-bool has_same_voice(const Json& one, const Json& other, const std::string& speaker = {});
 
 struct ClipLine {
     SrtCue cue;

@@ -1,9 +1,12 @@
 #include "pipeline/given_voices.h"
 
+#include <algorithm>
+
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "pipeline/voice_groups.h"
+#include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "settings/config.h"
 #include "speakers/gender_native.h"
@@ -119,4 +122,17 @@ std::string dub_language(const Json& project)
 {
     std::string language = target_language(project);
     return language.empty() ? "en" : language;
+}
+
+bool has_same_voice(const Json& one, const Json& other, const std::string& speaker)
+{
+    const std::string own =
+        speaker.empty() ? "speaker_voice_map" : "speaker_voice_map." + std::string(without_gender(speaker));
+    return std::ranges::none_of(
+        std::initializer_list<std::string_view>{own, "enable_multi_speaker", "voice_clone_mode",
+                                                "target_role", "custom_ref_audio_path", "tts_model",
+                                                "bytedance_speaker"},
+        [&](std::string_view setting) {
+            return json_values_differ(json_get_dotted(one, setting), json_get_dotted(other, setting));
+        });
 }

@@ -32,3 +32,6 @@ std::optional<std::filesystem::path> recording_for_all(const std::filesystem::pa
 // "fast", "quality" or "professional"; what a project leaves open, the settings decide.
 std::string wanted_quality(const Json& project);
 std::string dub_language(const Json& project);
+
+// Whether the speaker's lines sound alike with both records; an empty speaker: everybody's.
+bool has_same_voice(const Json& one, const Json& other, const std::string& speaker = {});

@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "pipeline/flow.h"
+#include "pipeline/given_voices.h"
 #include "pipeline/project_files.h"
 #include "pipeline/run_flow.h"
 #include "pipeline/step_marks.h"
@@ -62,13 +63,11 @@ Result<> keep_own_wording(const std::string& project_id)
 // record without its pending settings.
 bool is_speech_edited(const std::string& project_id, const Json& before)
 {
-    constexpr const char* HEARD[] = {"tts_model",         "voice_clone_mode",      "target_role",
-                                     "bytedance_speaker", "custom_ref_audio_path", "speaker_voice_map",
-                                     "volume_adjustment", "loudness_normalize",    "enable_multi_speaker"};
+    constexpr const char* LOUDNESS[] = {"volume_adjustment", "loudness_normalize"};
     const Json record = load_project_record(project_id).value_or(before);
     const EditFlags lines = read_edit_flags(project_id).value_or(EditFlags());
-    return lines.srt || lines.speakers || lines.emotions ||
-           std::ranges::any_of(HEARD, [&](const char* setting) {
+    return lines.srt || lines.speakers || lines.emotions || !has_same_voice(before, record) ||
+           std::ranges::any_of(LOUDNESS, [&](const char* setting) {
                return json_values_differ(json_get_dotted(before, setting), json_get_dotted(record, setting));
            });
 }
