@@ -14,7 +14,6 @@
 #include "base/text.h"
 #include "media/probe.h"
 #include "media/wav.h"
-#include "settings/config.h"
 
 using namespace std::chrono_literals;
 
@@ -148,7 +147,6 @@ ProcessOptions ffmpeg_process(const std::vector<std::string>& arguments)
 {
     ProcessOptions options{.arguments = {ffmpeg_path(), "-hide_banner", "-nostdin"}};
     options.arguments.insert(options.arguments.end(), arguments.begin(), arguments.end());
-    options.environment = {{"FONTCONFIG_PATH", (app_data_dir() / "fontconfig").string()}};
     return options;
 }
 

@@ -19,7 +19,7 @@ using MediaProgress = std::function<void(int percent, std::string_view text)>;
 // The variable FFMPEG, the program beside ours, or the name "ffmpeg". Found once.
 const std::string& ffmpeg_path();
 
-// For callers with pipes of their own: the program, its arguments and its environment.
+// For callers with pipes of their own: the program and its arguments.
 ProcessOptions ffmpeg_process(const std::vector<std::string>& arguments);
 
 // It is not installed, or lacks a library.
