@@ -221,7 +221,7 @@ Result<> delete_project_files(const std::string& id)
     if (Result<> moved = move_folder(project->folder, *unfinished); !moved)
         return parse_error_code(moved.error()) ? std::move(moved) : failed(moved.error());
     forget_unwritten(id);
-    // The project is gone now; what does not go with it is tried again at the next start.
+    lock.unlock(); // the project is gone now; what does not go with it is tried again at the next start
     std::error_code error;
     if (fs::remove_all(*unfinished, error); error)
         log_warn(LOG, "[Project] Failed to remove {}: {}", unfinished->string(), error.message());
