@@ -1,4 +1,4 @@
-// Answers that several tables give.
+// What several tables make their rows of.
 #pragma once
 
 #include <optional>
@@ -6,11 +6,21 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "commands/command.h"
 
 template <class T>
 JsonRecord or_null(const std::optional<T>& value)
 {
     return value ? JsonRecord(*value) : JsonRecord(nullptr);
+}
+
+// For a function that needs nothing but the shell and its arguments.
+template <class Answer, class... Parameters>
+auto with_shell(Answer (*function)(WindowShell&, Parameters...))
+{
+    return [function](const CallContext& call, std::remove_cvref_t<Parameters>... values) {
+        return function(call.shell, values...);
+    };
 }
 
 // {"success": true}, for functions that have nothing to answer.

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/system.h"
 #include "base/text.h"
+#include "commands/answers.h"
 #include "commands/tables.h"
 #include "shell/deep_links.h"
 #include "shell/file_dialogs.h"
@@ -108,8 +109,7 @@ std::vector<Command> window_services()
                     Rectangle place = call.shell.window_facts(call.window).outer;
                     return monitor_at(call.shell, place.x + place.width / 2, place.y + place.height / 2);
                 }),
-        command("plugin:window|monitor_from_point", Runs::Inline, {"x", "y"},
-                [](const CallContext& call, double x, double y) { return monitor_at(call.shell, x, y); }),
+        command("plugin:window|monitor_from_point", Runs::Inline, {"x", "y"}, with_shell(monitor_at)),
         command("plugin:window|set_progress_bar", Runs::Inline, {"status", "progress"},
                 [](const CallContext& call, const std::string& status, std::optional<std::uint32_t> percent) {
                     call.shell.set_taskbar_progress(
@@ -165,13 +165,8 @@ std::vector<Command> desktop_services()
         command("plugin:dialog|open", Runs::Task,
                 {"title", "defaultPath", "filters", "multiple", "directory"}, open_dialog),
         command("plugin:dialog|save", Runs::Task, {"title", "defaultPath", "filters"},
-                [](const CallContext& call, const std::optional<std::string>& title,
-                   const std::optional<std::string>& default_path,
-                   const std::optional<std::vector<FileFilter>>& filters) {
-                    return pick_save_file(call.shell, title, default_path, filters);
-                }),
-        command("plugin:shell|open", Runs::Inline, {"path"},
-                [](const CallContext& call, const std::string& path) { return open_link(call.shell, path); }),
+                with_shell(pick_save_file)),
+        command("plugin:shell|open", Runs::Inline, {"path"}, with_shell(open_link)),
     };
 }
 

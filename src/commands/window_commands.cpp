@@ -40,13 +40,6 @@ JsonRecord answer_preview_params()
             {"targ_title", params.targ_title}};
 }
 
-// A function that needs nothing but the shell, as a row's function.
-template <class Answer>
-auto with_shell(Answer (*function)(WindowShell&))
-{
-    return [function](const CallContext& call) { return function(call.shell); };
-}
-
 }
 
 std::vector<Command> window_commands()
@@ -58,12 +51,8 @@ std::vector<Command> window_commands()
         command("quit_answer", Runs::Inline, {"accept"}, quit_answer),
         command("refresh_menu_labels", Runs::Inline, {}, [] {}), // for systems with a menu bar
         command("is_mas_build", Runs::Inline, {}, [] { return false; }),
-        command("open_url", Runs::Inline, {"url"},
-                [](const CallContext& call, const std::string& url) { return open_url(call.shell, url); }),
-        command("open_directory", Runs::Inline, {"path"},
-                [](const CallContext& call, const std::string& path) {
-                    return open_directory(call.shell, path);
-                }),
+        command("open_url", Runs::Inline, {"url"}, with_shell(open_url)),
+        command("open_directory", Runs::Inline, {"path"}, with_shell(open_directory)),
 
         command("open_video_preview_window", Runs::Task,
                 {"originalPath", "targetPath", "currentTime", "wasPlaying", "origTitle", "targTitle"},
@@ -78,15 +67,8 @@ std::vector<Command> window_commands()
         command("browse_video_or_image_file", Runs::Task, {}, with_shell(browse_video_or_image_file)),
         command("browse_audio_file", Runs::Task, {}, with_shell(browse_audio_file)),
         command("browse_multiple_videos", Runs::Task, {}, with_shell(browse_multiple_videos)),
-        command("browse_directory", Runs::Task, {"startPath"},
-                [](const CallContext& call, const std::optional<std::string>& start_path) {
-                    return browse_directory(call.shell, start_path);
-                }),
+        command("browse_directory", Runs::Task, {"startPath"}, with_shell(browse_directory)),
         command("pick_save_file", Runs::Task, {"title", "defaultPath", "filters"},
-                [](const CallContext& call, const std::optional<std::string>& title,
-                   const std::optional<std::string>& default_path,
-                   const std::optional<std::vector<FileFilter>>& filters) {
-                    return pick_save_file(call.shell, title, default_path, filters);
-                }),
+                with_shell(pick_save_file)),
     };
 }
