@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
-#include "projects/project.h"
+#include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "records/glossary_csv.h"
 #include "records/user_record.h"
@@ -92,13 +92,6 @@ std::string term_key(const GlossaryEntry& entry)
 {
     return fmt::format("{}:{}:{}", entry.case_sensitive ? entry.source : to_lower(entry.source),
                        entry.case_sensitive, entry.whole_word);
-}
-
-// The editor's copy of the settings counts where there is one.
-Json read_project_settings(const fs::path& folder)
-{
-    fs::path edited = folder / "project_edit.json";
-    return read_json_file(path_exists(edited) ? edited : folder / "project.json").value_or(Json());
 }
 
 }
@@ -233,13 +226,14 @@ Result<> export_glossary_csv(const std::string& id, const std::string& file)
 
 std::vector<GlossaryEntry> collect_project_glossaries(const std::string& project_id)
 {
-    std::optional<fs::path> folder = project_dir_by_id(project_id);
-    if (!folder) {
-        log_warn(LOG, "[Glossary] Failed to find project dir for {}: {}", project_id,
-                 format_error_text("ERR_PROJECT_NOT_FOUND", "Project not found"));
+    Result<EditedProject> project = open_edited_project(project_id);
+    if (!project) {
+        log_warn(LOG, "[Glossary] Failed to open the project: {}", project.error());
         return {};
     }
-    return collect_glossary_terms(read_project_settings(*folder));
+    const Json record = record_with_edits(*project);
+    project->lock.unlock();
+    return collect_glossary_terms(record);
 }
 
 std::vector<GlossaryEntry> collect_glossary_terms(const Json& record)

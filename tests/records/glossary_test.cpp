@@ -159,8 +159,9 @@ TEST_CASE("A project gets the terms of its glossaries that fit its languages, ea
         CHECK(terms_of(id) == project.terms);
         CHECK(log.contains("1 glossary id(s) that yielded no entries: missing"));
 
-        // The editor's copy of the settings counts.
-        REQUIRE(write_file(*project_dir_by_id(id) / "project_edit.json", "{}"));
+        // What the editor has changed counts.
+        REQUIRE(write_file(*project_dir_by_id(id) / "project_edit.json",
+                           R"({"_edited_fields": ["glossary_ids"], "glossary_ids": []})"));
         CHECK(terms_of(id).empty());
         REQUIRE(delete_project_files(id));
     }
