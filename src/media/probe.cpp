@@ -228,14 +228,6 @@ Result<VideoSize> probe_video_resolution(const fs::path& file)
     return info.video->shown_size();
 }
 
-Result<double> probe_video_fps(const fs::path& file)
-{
-    MediaInfo info = TRY(probe_media(file));
-    if (!info.video || info.video->fps == 0)
-        return failure("Cannot parse frame rate");
-    return info.video->fps;
-}
-
 Result<double> probe_media_duration(const fs::path& file)
 {
     std::string text = TRY(describe_file(file));

@@ -39,9 +39,8 @@ Result<MediaInfo> probe_media(const std::filesystem::path& file);
 MediaInfo parse_media_info(std::string_view ffmpeg_text);
 
 Result<VideoSize> probe_video_resolution(const std::filesystem::path& file); // as it is shown
-Result<double> probe_video_fps(const std::filesystem::path& file);
-Result<double> probe_media_duration(const std::filesystem::path& file); // seconds with fraction
-Result<double> probe_duration_secs(const std::filesystem::path& file);  // whole seconds
+Result<double> probe_media_duration(const std::filesystem::path& file);      // seconds with fraction
+Result<double> probe_duration_secs(const std::filesystem::path& file);       // whole seconds
 
 // Refuses a file that stops long before its declared end, such as an interrupted download. What cannot be
 // decided passes.

@@ -4,7 +4,6 @@
 
 #include <curl/curl.h>
 
-#include "base/encoding.h"
 #include "base/text.h"
 
 std::optional<Url> parse_url(std::string_view text)
@@ -30,20 +29,6 @@ std::optional<Url> parse_url(std::string_view text)
                part(CURLUPART_QUERY),
                part(CURLUPART_FRAGMENT),
                part(CURLUPART_URL)};
-}
-
-std::vector<std::pair<std::string, std::string>> query_pairs(std::string_view query)
-{
-    std::vector<std::pair<std::string, std::string>> pairs;
-    for (std::string_view part : split(query, '&')) {
-        if (part.empty())
-            continue;
-        std::string spaced = replace_all(std::string(part), "+", " ");
-        std::size_t equals = std::min(spaced.find('='), spaced.size());
-        std::string_view value = std::string_view(spaced).substr(std::min(equals + 1, spaced.size()));
-        pairs.emplace_back(percent_decode(std::string_view(spaced).substr(0, equals)), percent_decode(value));
-    }
-    return pairs;
 }
 
 std::string mask_url_credentials(std::string_view text)

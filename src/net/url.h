@@ -4,8 +4,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
-#include <vector>
 
 struct Url {
     std::string scheme; // lower case
@@ -17,9 +15,6 @@ struct Url {
     std::string text; // the whole, in its normal form
 };
 std::optional<Url> parse_url(std::string_view text);
-
-// The decoded "name=value" pairs of a query, in order.
-std::vector<std::pair<std::string, std::string>> query_pairs(std::string_view query);
 
 // "https://user:password@host" with "[FILTERED]" in place of what stands between "//" and "@", everywhere in
 // a text. For logs and reports.

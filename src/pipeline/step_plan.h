@@ -25,7 +25,6 @@ public:
     PipelineProgress(const Flow& flow, const Json& record);
 
     const std::vector<const FlowStep*>& steps() const { return m_steps; }
-    int total_weight() const { return m_total; }
     // In percent, while the step is at `step_percent`; a step that is not part of the run counts nothing.
     int overall_percent(std::string_view step, int step_percent) const;
     int overall_percent_after(std::string_view step) const { return overall_percent(step, 100); }

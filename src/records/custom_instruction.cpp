@@ -174,8 +174,3 @@ TranslationSettings read_translation_settings(const Json& record)
     return {member_or(record, "translation_style", ""), member_or(record, "translation_domain", ""),
             member_or(record, "custom_instructions", "")};
 }
-
-bool translation_settings_is_empty(const TranslationSettings& settings)
-{
-    return settings.style.empty() && settings.domain.empty() && settings.custom_instructions.empty();
-}

@@ -42,4 +42,3 @@ struct TranslationSettings {
 
 // From a project's record, whose older form has the three as members of its own.
 TranslationSettings read_translation_settings(const Json& record);
-bool translation_settings_is_empty(const TranslationSettings& settings);

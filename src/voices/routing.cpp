@@ -19,11 +19,10 @@ constexpr std::string_view CHATTERBOX_MODELS[] = {"Chatterbox-Multilingual-ONNX"
 constexpr std::string_view MOSS_MODELS[] = {"MOSS-TTS-Nano-100M-ONNX", "MOSS-Audio-Tokenizer-Nano-ONNX"};
 
 constexpr SpeechRoute ROUTES[] = {
-    {"professional", "", {}, CLOUD_LANGUAGES, nullptr},
-    {"quality", "Quality mode - Qwen3-TTS ONNX (CPU/GPU)", QWEN3_MODELS, QWEN3_LANGUAGES, &QWEN3_ENGINE},
-    {"quality", "Quality mode - Chatterbox Multilingual (gap languages, CPU)", CHATTERBOX_MODELS,
-     CHATTERBOX_LANGUAGES, &CHATTERBOX_ENGINE, true},
-    {"fast", "CPU inference (FP32)", MOSS_MODELS, {}, &MOSS_ENGINE},
+    {"professional", {}, CLOUD_LANGUAGES, nullptr},
+    {"quality", QWEN3_MODELS, QWEN3_LANGUAGES, &QWEN3_ENGINE},
+    {"quality", CHATTERBOX_MODELS, CHATTERBOX_LANGUAGES, &CHATTERBOX_ENGINE, true},
+    {"fast", MOSS_MODELS, {}, &MOSS_ENGINE},
 };
 
 }

@@ -11,8 +11,7 @@ struct SpeechEngine;
 std::string base_language(std::string_view code);
 
 struct SpeechRoute {
-    std::string_view tier;  // "professional" (the cloud), "quality", "fast"
-    std::string_view label; // what the user reads while its models arrive
+    std::string_view tier; // "professional" (the cloud), "quality", "fast"
     std::span<const std::string_view>
         models; // ids in the catalogue; the engine is given the first one's folder
     std::span<const std::string_view> languages; // none: every language

@@ -16,7 +16,6 @@
 #include "base/path_use.h"
 #include "base/tasks.h"
 #include "base/text.h"
-#include "net/url.h"
 
 using namespace std::chrono_literals;
 
@@ -369,7 +368,7 @@ TEST_CASE("The listener takes a code only from the browser's own navigation")
     Tasks tasks;
     std::vector<std::string> pages;
     auto opener = [&](const std::string& start_url) -> Result<> {
-        std::string port = query_pairs(parse_url(start_url)->query).back().second;
+        std::string port = start_url.substr(start_url.rfind('=') + 1);
         tasks.spawn("browser", [&pages, port](std::stop_token) {
             std::string listener = fmt::format("http://127.0.0.1:{}/", port);
             HttpClient client({.total = 2s}); // the connections that say nothing hold nobody up

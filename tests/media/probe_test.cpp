@@ -47,7 +47,6 @@ TEST_CASE("Probing files")
     CHECK(probe_media_duration(film).value() == doctest::Approx(1.5));
     CHECK(probe_duration_secs(film).value() == 1);
     CHECK(probe_video_resolution(film).value().width == 320);
-    CHECK(probe_video_fps(film).value() == 30);
     fs::rename(make_media(folder / "new.wav", "-f lavfi -i sine=d=2"), film);
     CHECK(probe_media_duration(film).value() == 2); // the file's, not what was known of the name
 

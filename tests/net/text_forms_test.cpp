@@ -3,8 +3,6 @@
 #include "net/event_stream.h"
 #include "net/url.h"
 
-using Pairs = std::vector<std::pair<std::string, std::string>>;
-
 TEST_CASE("Server-sent events, cut anywhere")
 {
     const std::string stream = "\xEF\xBB\xBF: comment\n"
@@ -43,9 +41,6 @@ TEST_CASE("Addresses taken apart")
     CHECK(parse_url("lumastra://open/project")->scheme == "lumastra");
     CHECK(parse_url("https://example.org")->port.empty());
     CHECK_FALSE(parse_url("no address"));
-
-    CHECK(query_pairs("a=1+2&&b=%2B%26&c&d=x=y") ==
-          Pairs{{"a", "1 2"}, {"b", "+&"}, {"c", ""}, {"d", "x=y"}});
 }
 
 TEST_CASE("Names and passwords in addresses are masked")

@@ -75,7 +75,7 @@ TEST_CASE("Which voice a speaker gets")
         bool crosses;
         const char *speaker, *voice, *reference;
     };
-    const SpeechRoute local{"fast", "", {}, {}, reinterpret_cast<SpeechEngine*>(1)};
+    const SpeechRoute local{"fast", {}, {}, reinterpret_cast<SpeechEngine*>(1)};
     SpeakerAnalysis analysis;
     VoiceFinder finder;
     finder.own_or_role = [](const SpeakerVoiceRequest& request, std::stop_token) {
@@ -135,7 +135,7 @@ TEST_CASE("Which voice a speaker gets")
     }
 
     // Who shares the project's voice has the one that the user chose in the cloud.
-    const SpeechRoute cloud{"professional", "", {}, {}, nullptr};
+    const SpeechRoute cloud{"professional", {}, {}, nullptr};
     RunFixture project(Json{{"voice_clone_mode", 0}, {"bytedance_speaker", "en_grace"}});
     StepContext context = project.context("tts_synthesis");
     SpeechPlan plan{.language = "en", .route = &cloud, .voice_mode = 0};

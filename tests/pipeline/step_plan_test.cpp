@@ -28,10 +28,13 @@ TEST_CASE("The plan of a run follows the project's switches")
          }) {
         PipelineProgress progress(flow_of(type), *parse_json(record));
         std::string found;
-        for (const FlowStep* step : progress.steps())
+        int weight = 0;
+        for (const FlowStep* step : progress.steps()) {
             found.append(step->key) += ' ';
+            weight += step->weight;
+        }
         CHECK(found == steps);
-        CHECK(progress.total_weight() == total);
+        CHECK(weight == total);
         CHECK(progress.overall_percent(progress.steps().back()->key, 250) == 100);
     }
     PipelineProgress progress(flow_of(ProjectType::VideoTrans), Json::object());

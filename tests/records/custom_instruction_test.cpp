@@ -50,5 +50,5 @@ TEST_CASE("A project's wishes for its translation, in the form of today and the 
     CHECK(read({{"translation_settings", nullptr},
                 {"translation_domain", "law"},
                 {"custom_instructions", "x"}}) == "|law|x");
-    CHECK(translation_settings_is_empty(read_translation_settings(Json())));
+    CHECK(read(Json()) == "||");
 }
