@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <regex>
 
 #include <fcntl.h>
 #include <pwd.h>
@@ -9,7 +10,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "base/copy_file.h"
 #include "base/log.h"
 #include "base/open_file.h"
 #include "base/process.h"
@@ -146,11 +146,6 @@ Result<> flush_to_disk(const fs::path& file)
     return {};
 }
 
-Result<> copy_file_atomic(const fs::path& source, const fs::path& target, std::stop_token stop)
-{
-    return copy_file_atomic(source, target, std::move(stop), {});
-}
-
 Result<> copy_file_atomic(const fs::path& source, const fs::path& target, std::stop_token stop,
                           const CopyProgress& progress)
 {
@@ -167,6 +162,21 @@ fs::path staging_path_beside(const fs::path& target, std::string_view suffix)
         name = "output";
     std::string ending = fmt::format(".temp_{}_{}.{}", ::getpid(), nanoseconds_since_1970(), suffix);
     return target.parent_path() / cut_file_name(name, ending);
+}
+
+std::vector<fs::path> abandoned_staging_paths(const fs::path& folder)
+{
+    // Only names of the full form: a user's film may be called "holiday.temp_cut.mp4".
+    static const std::regex STAGED(R"(.*\.temp_(\d+)_\d+\.[^.]+)");
+    const std::string ours = std::to_string(::getpid());
+    std::vector<fs::path> abandoned;
+    std::error_code error;
+    for (fs::recursive_directory_iterator at(folder, error); !error && at != end(at); at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (std::smatch parts; std::regex_match(name, parts, STAGED) && parts[1] != ours)
+            abandoned.push_back(at->path());
+    }
+    return abandoned;
 }
 
 Result<> rename_into_place(const fs::path& staged, const fs::path& target)

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -30,12 +31,17 @@ Result<> write_file_atomic(const fs::path& target, std::string_view bytes, std::
 Result<> write_user_file(const fs::path& target, std::string_view bytes, std::optional<mode_t> mode = {});
 Result<> flush_to_disk(const fs::path& file);
 
-// Shares the bytes with the source where the file system can. A stopped token ends it with "cancelled".
-Result<> copy_file_atomic(const fs::path& source, const fs::path& target, std::stop_token stop = {});
+// Shares the bytes with the source where the file system can; else a film takes minutes. A stopped token ends
+// it with "cancelled".
+using CopyProgress = std::function<void(std::uint64_t copied)>; // bytes
+Result<> copy_file_atomic(const fs::path& source, const fs::path& target, std::stop_token stop = {},
+                          const CopyProgress& progress = {});
 
 // "<folder>/<name>.temp_<pid>_<nanoseconds>.<suffix>": for writers that fill the staging file by other means
 // (ffmpeg, a download). The suffix tells such tools the kind of file. Creates nothing.
 fs::path staging_path_beside(const fs::path& target, std::string_view suffix);
+// Those anywhere in `folder` that a killed program left behind.
+std::vector<fs::path> abandoned_staging_paths(const fs::path& folder);
 
 Result<> rename_into_place(const fs::path& staged, const fs::path& target);
 

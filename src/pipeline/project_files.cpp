@@ -1,11 +1,7 @@
 #include "pipeline/project_files.h"
 
 #include <algorithm>
-#include <array>
-#include <regex>
 #include <vector>
-
-#include <unistd.h>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -81,17 +77,5 @@ void prune_preserved_outputs(const fs::path& folder, std::string_view name)
 
 void clean_abandoned_files(const fs::path& project_dir)
 {
-    // Staging files bear the number of the process that fills them. Only names of the full form: a user's
-    // film may be called "holiday.temp_cut.mp4".
-    static const std::regex STAGED(R"(.*\.temp_(\d+)_\d+\.[^.]+)");
-    const std::string ours = std::to_string(::getpid());
-    std::vector<fs::path> abandoned;
-    std::error_code error;
-    for (fs::recursive_directory_iterator at(project_dir, error); !error && at != end(at);
-         at.increment(error)) {
-        const std::string name = at->path().filename();
-        if (std::smatch parts; std::regex_match(name, parts, STAGED) && parts[1] != ours)
-            abandoned.push_back(at->path());
-    }
-    std::ranges::for_each(abandoned, remove_output);
+    std::ranges::for_each(abandoned_staging_paths(project_dir), remove_output);
 }

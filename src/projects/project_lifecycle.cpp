@@ -4,7 +4,6 @@
 #include <thread>
 
 #include "account/user_data.h"
-#include "base/copy_file.h"
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"

@@ -1,9 +1,5 @@
 #include "removal/removal_tools.h"
 
-#include <regex>
-
-#include <unistd.h>
-
 #include "base/error_text.h"
 #include "base/events.h"
 #include "base/files.h"
@@ -62,19 +58,6 @@ ProjectStatus status_without_result(const std::optional<std::string>& project_id
     const std::optional<Json> record = project_id ? load_project_record(*project_id) : std::nullopt;
     const std::string earlier = record ? member_or(*record, "output_path", "") : "";
     return !earlier.empty() && path_exists(earlier) ? ProjectStatus::Completed : ProjectStatus::Failed;
-}
-
-// What a tool that was killed had written so far, under names of staging_path_beside().
-void remove_half_films(const fs::path& folder)
-{
-    static const std::regex STAGED(R"(.*\.temp_(\d+)_\d+\.\w+)");
-    for (const fs::path& file : folder_entries(folder)) {
-        const std::string name = file.filename().string();
-        std::smatch parts;
-        std::error_code ignored;
-        if (std::regex_match(name, parts, STAGED) && parts[1] != std::to_string(::getpid()))
-            fs::remove(file, ignored);
-    }
 }
 
 using Work = std::function<Result<>(const fs::path& output, std::stop_token stop)>;
@@ -242,7 +225,9 @@ void recover_interrupted_tools()
             if (ProjectStatus{member_or(*project, "status", 0)} != ProjectStatus::Processing ||
                 is_job_at_work(JOB, id))
                 continue;
-            remove_half_films(fs::path(member_or(*project, "project_dir", "")) / "output");
+            std::error_code ignored;
+            for (const fs::path& half : abandoned_staging_paths(member_or(*project, "project_dir", "")))
+                fs::remove_all(half, ignored);
             note_state(id, status_without_result(id));
         }
 }
