@@ -29,6 +29,13 @@ std::string json_text(const JsonRecord& value);
 std::string pretty_json_text(const Json& value);
 std::string pretty_json_text(const JsonRecord& value);
 
+// For a member that is always there.
+template <class T>
+JsonRecord or_null(const std::optional<T>& value)
+{
+    return value ? JsonRecord(*value) : JsonRecord(nullptr);
+}
+
 Result<Json> read_json_file(const std::filesystem::path& file,
                             RepeatedKeys repeated = RepeatedKeys::LastWins);
 

@@ -120,7 +120,6 @@ Result<> from_json_strict(const Json& value, BatchItem& out)
 
 void to_json(JsonRecord& json, const BatchItem& item)
 {
-    auto or_null = [](const std::optional<std::string>& text) { return text ? JsonRecord(*text) : nullptr; };
     json = {{"id", item.id},
             {"source_file", item.source_file},
             {"project_name", item.project_name},

@@ -53,7 +53,7 @@ void to_json(JsonRecord& json, const BatchQueueView& queue)
 {
     json = {{"items", queue.items},
             {"running", queue.running},
-            {"current_item_id", queue.current_item_id ? JsonRecord(*queue.current_item_id) : nullptr}};
+            {"current_item_id", or_null(queue.current_item_id)}};
 }
 
 BatchQueue::BatchQueue(RunControl& runs, Tasks& tasks) : m_runs(runs), m_tasks(tasks)

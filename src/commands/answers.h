@@ -8,12 +8,6 @@
 #include "base/result.h"
 #include "commands/command.h"
 
-template <class T>
-JsonRecord or_null(const std::optional<T>& value)
-{
-    return value ? JsonRecord(*value) : JsonRecord(nullptr);
-}
-
 // For a function that needs nothing but the shell and its arguments.
 template <class Answer, class... Parameters>
 auto with_shell(Answer (*function)(WindowShell&, Parameters...))

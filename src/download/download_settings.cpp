@@ -54,11 +54,6 @@ JsonRecord json_of(const std::optional<CookiesSource>& source)
     return {{"type", "file"}, {"path", source->value}};
 }
 
-JsonRecord json_of(const std::optional<std::string>& text)
-{
-    return text ? JsonRecord(*text) : JsonRecord(nullptr);
-}
-
 Result<DownloadSettings> read_settings_file(const fs::path& file)
 {
     Json value = TRY(read_json_file(file, RepeatedKeys::Refuse));
@@ -108,8 +103,8 @@ JsonRecord json_of(const DownloadSettings& settings)
         {"download_path", settings.download_path},
         {"proxy",
          {{"enabled", settings.proxy.enabled},
-          {"http_proxy", json_of(settings.proxy.http_proxy)},
-          {"socks_proxy", json_of(settings.proxy.socks_proxy)}}},
+          {"http_proxy", or_null(settings.proxy.http_proxy)},
+          {"socks_proxy", or_null(settings.proxy.socks_proxy)}}},
         {"theme", settings.theme},
         {"auto_check_update", settings.auto_check_update},
         {"cookies_source", json_of(settings.cookies_source)},

@@ -76,7 +76,7 @@ PipelineEvent flow_error(std::string_view project_id, std::string_view message,
     return {{"event", "flow_error"},
             {"project_id", project_id},
             {"error_message", message},
-            {"error_code", code ? JsonRecord(*code) : JsonRecord(nullptr)}};
+            {"error_code", or_null(code)}};
 }
 
 PipelineEvent step_retry_available(std::string_view project_id, std::string_view step_key)

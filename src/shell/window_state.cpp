@@ -31,11 +31,6 @@ Result<WindowState> read_state(const Json& stored)
     return state;
 }
 
-JsonRecord number_or_null(std::optional<double> number)
-{
-    return number ? JsonRecord(*number) : JsonRecord(nullptr);
-}
-
 int to_pixels(double value)
 {
     constexpr double MOST = 1e9;
@@ -68,8 +63,10 @@ void write_window_state(const WindowState& state)
     std::error_code ignored;
     fs::create_directories(window_state_path().parent_path(), ignored);
     JsonRecord record = {
-        {"x", number_or_null(state.x)},         {"y", number_or_null(state.y)},
-        {"width", number_or_null(state.width)}, {"height", number_or_null(state.height)},
+        {"x", or_null(state.x)},
+        {"y", or_null(state.y)},
+        {"width", or_null(state.width)},
+        {"height", or_null(state.height)},
         {"is_maximized", state.is_maximized},
     };
     (void)write_file_atomic(window_state_path(), pretty_json_text(record));

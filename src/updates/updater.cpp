@@ -30,7 +30,6 @@ JsonRecord downloading(int percent)
 
 void to_json(JsonRecord& json, const Release& release)
 {
-    auto or_null = [](const std::optional<std::string>& text) { return text ? JsonRecord(*text) : nullptr; };
     json = {{"version", release.version}, {"date", or_null(release.date)}, {"body", or_null(release.notes)}};
 }
 
