@@ -76,6 +76,7 @@ private:
         m_error = "recursion limit exceeded";
         return false;
     }
+    // A private class of the library, which has no public one that builds a value: an update may change it.
     nlohmann::detail::json_sax_dom_parser<Json> m_builder;
     RepeatedKeys m_repeated;
     std::vector<std::set<std::string>> m_keys; // of the objects (and arrays) that are open

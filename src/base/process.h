@@ -39,7 +39,6 @@ public:
     int output() const { return m_output; }
     int errors() const { return m_errors; }
     void close_input() { m_input.close(); }
-    void close_output() { m_output.close(); }
 
     // The exit code; 128 + signal for a child that a signal ended.
     int wait();

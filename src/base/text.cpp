@@ -1,7 +1,6 @@
 #include "base/text.h"
 
 #include <unicode/locid.h>
-#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>
 #include <unicode/utf8.h>
@@ -58,16 +57,6 @@ std::string ascii_lower(std::string_view text)
         if (byte >= 'A' && byte <= 'Z')
             byte += 'a' - 'A';
     return lower;
-}
-
-std::string composed(std::string_view text)
-{
-    UErrorCode error = U_ZERO_ERROR;
-    const icu::Normalizer2* composition = icu::Normalizer2::getNFCInstance(error);
-    std::string result;
-    if (U_SUCCESS(error))
-        composition->normalize(to_icu(text), error).toUTF8String(result);
-    return U_SUCCESS(error) ? result : std::string(text);
 }
 
 std::string_view trim_start(std::string_view text)

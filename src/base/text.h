@@ -9,7 +9,6 @@
 std::string to_lower(std::string_view text);
 std::string to_upper(std::string_view text);
 std::string ascii_lower(std::string_view text);
-std::string composed(std::string_view text); // letters and their accents as one character each (NFC)
 
 // Without Unicode white space at the ends; a slice of `text`.
 std::string_view trim(std::string_view text);

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "base/files.h"
+#include "base/normal_form.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "subtitles/fonts.h"
@@ -151,7 +152,7 @@ struct TextSetter {
     std::string operator()(std::string_view cue_text, const std::string& font) const
     {
         std::string text;
-        for (const FontRun& run : subtitle_font_runs(composed(visible_subtitle_text(cue_text)), font))
+        for (const FontRun& run : subtitle_font_runs(to_nfc(visible_subtitle_text(cue_text)), font))
             text += run.text; // without what cannot be drawn
         text = mark_direction(wrap_subtitle_text(punctuation_to_spaces(text), width, font, font_size));
 
