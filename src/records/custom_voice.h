@@ -26,5 +26,5 @@ Result<CustomVoice> create_custom_voice(const std::string& name, const std::stri
                                         const std::string& source_file, std::optional<std::int32_t> enabled);
 Result<CustomVoice> toggle_custom_voice(const std::string& language, const std::string& name);
 Result<> delete_custom_voice(const std::string& language, const std::string& name); // also one that is gone
-Result<std::string> custom_voice_audio(const std::string& language,
-                                       const std::string& name); // the file's path
+// The file's path.
+Result<std::string> custom_voice_audio(const std::string& language, const std::string& name);

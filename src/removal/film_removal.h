@@ -35,8 +35,8 @@ public:
     explicit FrameInferPolicy(std::string_view label) : m_label(label) {}
 
     void record_success();
-    Result<> record_frame_failure(std::uint64_t frame,
-                                  const ErrorText& error); // fails when it is time to give up
+    // Fails when it is time to give up.
+    Result<> record_frame_failure(std::uint64_t frame, const ErrorText& error);
     Result<> finish_frame_policy() const;
 
 private:

@@ -41,8 +41,8 @@ struct WindowEvent {
 struct WindowOptions {
     std::string label;
     std::string page; // "index.html"
-    std::string
-        site; // in place of a page: an address in the net, whose pages can call nothing and hear nothing
+    // In place of a page: an address in the net, whose pages can call nothing and hear nothing.
+    std::string site;
     std::string title;
     int width = 800, height = 600;
     int least_width = 0, least_height = 0;

@@ -24,8 +24,8 @@ struct SynthesisRequest {
     std::string language;                             // "en", "zh-CN"
     SpokenClips* spoken = nullptr; // where lines are looked up before they are spoken; null: nowhere
     SynthesisProgress progress;
-    std::stop_token
-        stop; // asked before each cue, piece and attempt; the call ends with user_cancelled_error()
+    // Asked before each cue, piece and attempt; the call ends with user_cancelled_error().
+    std::stop_token stop;
 };
 
 // Blocks, for hours where the film is long. A cue that cannot be spoken is listed and leaves its time silent.

@@ -18,8 +18,8 @@ struct AddedToken { // found as a whole before anything else is
 
 struct ChatterboxTokenizer {
     std::map<std::string, std::uint32_t, std::less<>> vocab;
-    std::map<std::string, std::size_t, std::less<>>
-        merges;                           // "t h": the place of the rule, the first goes first
+    // "t h": the place of the rule, the first goes first.
+    std::map<std::string, std::size_t, std::less<>> merges;
     std::vector<AddedToken> added_tokens; // the longest first
 };
 
