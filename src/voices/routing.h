@@ -12,8 +12,8 @@ std::string base_language(std::string_view code);
 
 struct SpeechRoute {
     std::string_view tier; // "professional" (the cloud), "quality", "fast"
-    std::span<const std::string_view>
-        models; // ids in the catalogue; the engine is given the first one's folder
+    // Ids in the catalogue; the engine is given the first one's folder.
+    std::span<const std::string_view> models;
     std::span<const std::string_view> languages; // none: every language
     SpeechEngine* engine;                        // null: the cloud
     bool has_fallback = false;                   // when it fails, the last route speaks
