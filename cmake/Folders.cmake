@@ -5,7 +5,8 @@ option(LUMASTRA_FUZZ "Build the fuzzers of tests/fuzz" OFF)
 
 add_library(lumastra_options INTERFACE)
 target_compile_options(lumastra_options INTERFACE -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror
-                       -Wno-missing-field-initializers)
+                       -Wno-missing-field-initializers
+                       -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.) # the program names no path of this machine
 if(LUMASTRA_SANITIZE)
     target_compile_options(lumastra_options INTERFACE -fsanitize=address,undefined -fno-omit-frame-pointer)
     target_link_options(lumastra_options INTERFACE -fsanitize=address,undefined)

@@ -3,20 +3,15 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "base/system.h"
+#include "pipeline/log.h"
 #include "removal/removal_models.h"
 #include "voices/tts_platform.h"
-
-namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
-
-}
 
 void release_tts_sessions()
 {
     mem_probe(0, "tts_release:before");
     if (Result<> released = release_speech_engines(); !released)
-        log_warn(LOG, "[Pipeline] TTS session release failed: {}", released.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] TTS session release failed: {}", released.error());
     else
         mem_probe(0, "tts_release:after");
 }
@@ -27,6 +22,6 @@ void release_removal_tool_sessions()
     const std::size_t released = release_cached_removal_models();
     if (released == 0)
         return;
-    log_info(LOG, "[Pipeline] Released cached removal-tool sessions ({})", released);
+    log_info(PIPELINE_LOG, "[Pipeline] Released cached removal-tool sessions ({})", released);
     mem_probe(0, "tool_release:after");
 }

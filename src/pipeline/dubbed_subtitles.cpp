@@ -4,11 +4,10 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "pipeline/log.h"
 #include "projects/project_facts.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 bool is_newer(const fs::path& file, const fs::path& other)
 {
@@ -39,7 +38,7 @@ Result<std::vector<SrtCue>> pick_burn_subtitles(const fs::path& project_dir, boo
     if (!has_dub) {
         if (!path_exists(text))
             text = find("original.srt");
-        log_info(LOG, "[Pipeline] Subtitles to burn: {}", text);
+        log_info(PIPELINE_LOG, "[Pipeline] Subtitles to burn: {}", text);
         return read_srt_file(text);
     }
     fs::path heard = find("target_adjusted.srt.tts_snapshot");
@@ -50,7 +49,8 @@ Result<std::vector<SrtCue>> pick_burn_subtitles(const fs::path& project_dir, boo
     bool has_times = path_exists(heard) && (path_exists(snapshot) || !is_newer(text, heard));
     if (path_exists(snapshot))
         text = snapshot;
-    log_info(LOG, "[Pipeline] Subtitles to burn: {}{}", text, has_times ? ", at the times of the voice" : "");
+    log_info(PIPELINE_LOG, "[Pipeline] Subtitles to burn: {}{}", text,
+             has_times ? ", at the times of the voice" : "");
     std::vector<SrtCue> cues = TRY(read_srt_file(text));
     if (has_times) {
         std::vector<SrtCue> spoken = TRY(read_srt_file(heard));

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "pipeline/log.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
@@ -16,8 +17,6 @@
 #include "voices/voice_reference.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 bool may_clone_across_languages()
 {
@@ -46,7 +45,7 @@ std::string film_gender(const fs::path& project_folder, std::stop_token stop)
 {
     Result<GenderEstimate> heard = detect_file_gender(film_voices(project_folder), std::move(stop));
     if (!heard)
-        log_warn(LOG, "[Pipeline] Gender detection failed: {}, will pick any voice", heard.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Gender detection failed: {}, will pick any voice", heard.error());
     return std::string(gender_text(heard ? heard->gender : Gender::Unknown));
 }
 
@@ -103,7 +102,7 @@ std::optional<fs::path> recording_for_all(const fs::path& project_folder, const 
     if (member_or(settings, "target_role", "").empty()) {
         const std::string gender = crosses_languages(project) ? film_gender(project_folder, stop) : "unknown";
         if (auto role = choose_builtin_role(base_language(dub_language(project)), gender, {})) {
-            log_info(LOG, "[Pipeline] Auto-selected built-in role: {} (gender={})", *role, gender);
+            log_info(PIPELINE_LOG, "[Pipeline] Auto-selected built-in role: {} (gender={})", *role, gender);
             settings["target_role"] = *role;
         }
     }

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "pipeline/flow.h"
 #include "pipeline/given_voices.h"
+#include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/run_flow.h"
 #include "pipeline/step_marks.h"
@@ -19,14 +20,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr const char* LOG = "lumastra_lib::pipeline";
-
 Result<RunOutcome> run_project(const std::string& project_id, std::stop_token stop)
 {
     static const RunSurroundings surroundings;
     TRY(open_edited_project(project_id)); // no step may find a change of the editor's half done
     ProjectType type = project_type_of(load_project_record(project_id).value_or(nullptr));
-    log_info(LOG, "[Pipeline] Routing project {} to pipeline for type={}", project_id,
+    log_info(PIPELINE_LOG, "[Pipeline] Routing project {} to pipeline for type={}", project_id,
              std::to_underlying(type));
     return run_flow(flow_of(type), project_id, stop, surroundings);
 }
@@ -100,7 +99,7 @@ Result<> prepare_retry(const std::string& project_id, const Json& before, std::s
     Json record = load_project_record(project_id).value_or(before);
     int mark = mark_for_retry(flow, step, record);
     TRY(set_complete_step(project_id, mark));
-    log_info(LOG, "[Pipeline] retry step={} -> complete_step reset to {}", step_key, mark);
+    log_info(PIPELINE_LOG, "[Pipeline] retry step={} -> complete_step reset to {}", step_key, mark);
     rewind_complete_step_for_edits(project_id, before, speaks_anew);
     if (auto project_dir = project_dir_by_id(project_id))
         clean_outputs(step.outputs, *project_dir, record);
@@ -118,7 +117,7 @@ RunControl& pipeline_runs()
 Result<> start_pipeline(RunControl& runs, const std::string& project_id)
 {
     if (runs.running_project()) {
-        log_warn(LOG, "[Pipeline] Refusing to start project {}: another pipeline is already running",
+        log_warn(PIPELINE_LOG, "[Pipeline] Refusing to start project {}: another pipeline is already running",
                  project_id);
         return coded_failure("ERR_PIPELINE_BUSY", "Pipeline is already running");
     }
@@ -138,14 +137,14 @@ Result<> retry_pipeline_step(RunControl& runs, const std::string& project_id, co
         return failure("Project {} not found", project_id);
     ProjectType type = project_type_of(*before);
     if (!find_step(flow_of(type), step_key)) {
-        log_error(LOG, "[Pipeline] retry rejected: unknown stepKey '{}' for project {} (type={})", step_key,
-                  project_id, std::to_underlying(type));
+        log_error(PIPELINE_LOG, "[Pipeline] retry rejected: unknown stepKey '{}' for project {} (type={})",
+                  step_key, project_id, std::to_underlying(type));
         return coded_failure("ERR_INVALID_STEP", "Unknown pipeline step: {}", step_key);
     }
 
     if (auto running = runs.running_project(); running && running != project_id) {
-        log_warn(LOG, "[Pipeline] Refusing retry for project {}: another pipeline is already running",
-                 project_id);
+        log_warn(PIPELINE_LOG,
+                 "[Pipeline] Refusing retry for project {}: another pipeline is already running", project_id);
         return coded_failure("ERR_PIPELINE_BUSY", "Pipeline is already running");
     } else if (running) {
         runs.request_pipeline_cancel(project_id);
@@ -166,11 +165,12 @@ Result<> restore_dock_progress(const std::string& project_id)
     int status = member_or(*record, "status", 0);
     int percent = member_or(*record, "progress_pct", 0);
     if (!is_step_running(ProjectStatus{status})) {
-        log_info(LOG, "[Pipeline] Project not in running state, skipping Dock restore: status={}", status);
+        log_info(PIPELINE_LOG, "[Pipeline] Project not in running state, skipping Dock restore: status={}",
+                 status);
         return {};
     }
-    log_info(LOG, "[Pipeline] Restoring Dock progress: project={}, status={}, progress={}%", project_id,
-             status, percent);
+    log_info(PIPELINE_LOG, "[Pipeline] Restoring Dock progress: project={}, status={}, progress={}%",
+             project_id, status, percent);
     set_taskbar_progress(percent);
     return {};
 }

@@ -7,10 +7,10 @@
 
 #include "base/events.h"
 #include "base/log.h"
+#include "pipeline/log.h"
 
 namespace {
 
-constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr std::chrono::milliseconds PROGRESS_WINDOW{200};
 
 std::mutex queue_lock;
@@ -151,10 +151,10 @@ void send_pipeline_event(PipelineEvent event)
 void forward_pipeline_events(std::stop_token stop)
 {
     if (!become_the_forwarder()) {
-        log_warn(LOG, "[Pipeline] Event receiver already taken, skipping forwarding");
+        log_warn(PIPELINE_LOG, "[Pipeline] Event receiver already taken, skipping forwarding");
         return;
     }
-    log_info(LOG, "[Pipeline] Started forwarding pipeline events to frontend");
+    log_info(PIPELINE_LOG, "[Pipeline] Started forwarding pipeline events to frontend");
     ProgressThinner thinner;
     while (true) {
         if (auto event = next_event(stop, thinner.release_due()))
@@ -165,5 +165,5 @@ void forward_pipeline_events(std::stop_token stop)
             break;
     }
     emit_all(thinner.release());
-    log_info(LOG, "[Pipeline] Event forwarding ended");
+    log_info(PIPELINE_LOG, "[Pipeline] Event forwarding ended");
 }

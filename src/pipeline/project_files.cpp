@@ -6,19 +6,19 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "pipeline/log.h"
 #include "projects/project_facts.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 void remove_output(const fs::path& file)
 {
     std::error_code error;
     if (fs::remove_all(file, error) > 0 && !error)
-        log_info(LOG, "[Pipeline] Cleaned up work-in-progress file: {}", file);
+        log_info(PIPELINE_LOG, "[Pipeline] Cleaned up work-in-progress file: {}", file);
     else if (error)
-        log_warn(LOG, "[Pipeline] Failed to cleanup work-in-progress file {}: {}", file, error.message());
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to cleanup work-in-progress file {}: {}", file,
+                 error.message());
 }
 
 // What lies at an output's place, see FlowStep.
@@ -72,7 +72,8 @@ void prune_preserved_outputs(const fs::path& folder, std::string_view name)
     copies.resize(copies.size() - KEPT);
     for (const auto& [time, file] : copies)
         if (std::error_code error; fs::remove(file, error), error)
-            log_warn(LOG, "[Pipeline] Could not prune old preserved output {}: {}", file, error.message());
+            log_warn(PIPELINE_LOG, "[Pipeline] Could not prune old preserved output {}: {}", file,
+                     error.message());
 }
 
 void clean_abandoned_files(const fs::path& project_dir)

@@ -4,12 +4,11 @@
 
 #include "base/error_text.h"
 #include "base/log.h"
+#include "pipeline/log.h"
 #include "pipeline/step_marks.h"
 #include "projects/project.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 // What the pages hear when the run is over.
 PipelineEvent last_event(const std::string& project_id, const Result<RunOutcome>& outcome)
@@ -53,10 +52,11 @@ Result<> RunControl::enter(const Run& run)
         return {};
     }
     if (m_run->project_id == run.project_id) {
-        log_warn(LOG, "[Pipeline] Project {} is already running", run.project_id);
+        log_warn(PIPELINE_LOG, "[Pipeline] Project {} is already running", run.project_id);
         return coded_failure("ERR_PIPELINE_BUSY", "This project pipeline is already running.");
     }
-    log_warn(LOG, "[Pipeline] Rejecting project {}: another pipeline is already running", run.project_id);
+    log_warn(PIPELINE_LOG, "[Pipeline] Rejecting project {}: another pipeline is already running",
+             run.project_id);
     return coded_failure("ERR_PIPELINE_BUSY",
                          "A pipeline is already running. Please wait for it to finish or cancel it first.");
 }
@@ -103,20 +103,20 @@ void RunControl::notify(const std::string& project_id, const Result<RunOutcome>&
                                              fmt::format("{} processing failed: {}", name, outcome.error()),
                                              NotificationKind::Error);
     if (!shown)
-        log_warn(LOG, "[Pipeline] Failed to send {} notification: {}", outcome ? "completion" : "error",
-                 shown.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to send {} notification: {}",
+                 outcome ? "completion" : "error", shown.error());
 }
 
 void RunControl::request_pipeline_cancel(const std::string& project_id)
 {
     std::unique_lock lock(m_lock);
     if (!m_run || m_run->project_id != project_id) {
-        log_warn(LOG, "[Pipeline] Cancel requested for {} but no active token found", project_id);
+        log_warn(PIPELINE_LOG, "[Pipeline] Cancel requested for {} but no active token found", project_id);
         return;
     }
     std::stop_source stop = m_run->stop;
     lock.unlock(); // whoever waits for the stop acts on this very thread
-    log_info(LOG, "[Pipeline] Cancelling project {} (run token)", project_id);
+    log_info(PIPELINE_LOG, "[Pipeline] Cancelling project {} (run token)", project_id);
     stop.request_stop();
 }
 
@@ -127,7 +127,8 @@ bool RunControl::wait_for_pipeline_exit(const std::string& project_id, std::chro
     bool gone =
         m_released.wait_for(lock, stop, time, [&] { return !m_run || m_run->project_id != project_id; });
     if (!gone)
-        log_debug(LOG, "[Pipeline] Timeout waiting for project {} to exit ({}ms)", project_id, time.count());
+        log_debug(PIPELINE_LOG, "[Pipeline] Timeout waiting for project {} to exit ({}ms)", project_id,
+                  time.count());
     return gone;
 }
 

@@ -9,6 +9,7 @@
 #include "base/system.h"
 #include "base/tasks.h"
 #include "base/time.h"
+#include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/step_marks.h"
 #include "projects/project.h"
@@ -16,8 +17,6 @@
 #include "projects/project_facts.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 // In the record: what the pages say of steps that the run went on without, by the steps' keys.
 constexpr const char* SKIPPED_STEPS = "skipped_steps";
@@ -152,7 +151,7 @@ private:
 
     void skip_done(const FlowStep& step)
     {
-        log_debug(LOG, "[{}] Skipping completed step: {}", m_flow.tag, step.key);
+        log_debug(PIPELINE_LOG, "[{}] Skipping completed step: {}", m_flow.tag, step.key);
         if (m_flow.shows_steps)
             m_surroundings.send(
                 step_progress(m_id, OVERALL_PROGRESS, m_progress.plan().overall_percent_after(step.key)));
@@ -164,7 +163,7 @@ private:
         if (auto started = begin(step); !started)
             return failed(step, started.error());
 
-        log_info(LOG, "[{}] Starting step: {}", m_flow.tag, step.key);
+        log_info(PIPELINE_LOG, "[{}] Starting step: {}", m_flow.tag, step.key);
         mem_probe(place_of(step), fmt::format("step {} start", step.key));
         StepContext context{.step = step.key,
                             .project_id = m_id,
@@ -187,7 +186,7 @@ private:
             return completed(step);
         }
         if (m_stop.stop_requested()) {
-            log_info(LOG, "[{}] Step cancelled: {}", m_flow.tag, step.key);
+            log_info(PIPELINE_LOG, "[{}] Step cancelled: {}", m_flow.tag, step.key);
             send_status(step, "cancelled", "pipeline.status.cancelled");
             clean_outputs(step.outputs, m_project_dir, context.project);
             return cancelled(step);
@@ -224,13 +223,13 @@ private:
 
     Result<> completed(const FlowStep& step)
     {
-        log_info(LOG, "[{}] Step completed: {}", m_flow.tag, step.key);
+        log_info(PIPELINE_LOG, "[{}] Step completed: {}", m_flow.tag, step.key);
         mem_probe(place_of(step), fmt::format("step {} done", step.key));
         m_completed = step.ordinal;
         if (m_record.contains(SKIPPED_STEPS))
             (void)change_project(m_id, [&](Json& record) { record[SKIPPED_STEPS].erase(step.key); });
         if (auto marked = set_complete_step(m_id, m_completed); !marked)
-            log_warn(LOG, "[{}] Failed to update complete_step={}: {}", m_flow.tag, m_completed,
+            log_warn(PIPELINE_LOG, "[{}] Failed to update complete_step={}: {}", m_flow.tag, m_completed,
                      marked.error());
         if (auto written = update_project_status(m_id, step.done); !written)
             return failed(step, written.error());
@@ -244,7 +243,7 @@ private:
 
     Result<> skipped(const FlowStep& step, const ErrorText& error)
     {
-        log_warn(LOG, "[{}] Step {} failed, going on without it: {}", m_flow.tag, step.key, error);
+        log_warn(PIPELINE_LOG, "[{}] Step {} failed, going on without it: {}", m_flow.tag, step.key, error);
         go_on_without(step, step.rules.failed_fallback);
         if (step.ordinal <= m_completed) // nothing changed, so what follows is as good as before
             (void)set_complete_step(m_id, m_completed);
@@ -260,7 +259,7 @@ private:
 
     Result<RunOutcome> pause(const PauseRule& rule)
     {
-        log_info(LOG, "[{}] Pausing for the user: {}", m_flow.tag, rule.marker);
+        log_info(PIPELINE_LOG, "[{}] Pausing for the user: {}", m_flow.tag, rule.marker);
         m_surroundings.send(status_updated(m_id, rule.marker, "paused", rule.message_id));
         if (rule.rests_as)
             record_run_end(m_id, *rule.rests_as);
@@ -278,7 +277,7 @@ private:
     std::unexpected<ErrorText> failed(const FlowStep& step, ErrorText error)
     {
         std::string memory = describe_memory_status();
-        log_error(LOG, "[{}] Step failed: {} — {} ({})", m_flow.tag, step.key, error, memory);
+        log_error(PIPELINE_LOG, "[{}] Step failed: {} — {} ({})", m_flow.tag, step.key, error, memory);
         error = text_for_user(std::move(error));
         send_status(step, "error", step_failed_ui_key(step));
         record_run_end(m_id, ProjectStatus::Failed, StepFailure{std::string(step.key), error});
@@ -296,7 +295,7 @@ private:
 
     Result<RunOutcome> finish()
     {
-        log_info(LOG, "[{}] All steps completed for project {}", m_flow.tag, m_id);
+        log_info(PIPELINE_LOG, "[{}] All steps completed for project {}", m_flow.tag, m_id);
         record_run_end(m_id, ProjectStatus::Completed);
         m_surroundings.sync_status(m_id, ProjectStatus::Completed);
         m_progress.show_overall(100);
@@ -336,7 +335,7 @@ void StepContext::show_message(std::string_view message_id, const std::vector<st
 Result<RunOutcome> run_flow(const Flow& flow, const std::string& project_id, std::stop_token stop,
                             const RunSurroundings& surroundings)
 {
-    log_info(LOG, "[{}] {} for project {}", flow.tag, flow.start_report, project_id);
+    log_info(PIPELINE_LOG, "[{}] {} for project {}", flow.tag, flow.start_report, project_id);
     surroundings.log_operation(project_id, "pipeline_start", std::string(flow.start_report), {});
     surroundings.taskbar(0);
     auto record = load_project_record(project_id);

@@ -4,13 +4,12 @@
 
 #include "base/log.h"
 #include "pipeline/flow.h"
+#include "pipeline/log.h"
 #include "pipeline/run_control.h"
 #include "pipeline/step_plan.h"
 #include "projects/project.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 // Older versions of dubbing projects stored status codes in place of ordinals.
 ProjectStatus resting_status_of_old_mark(int mark)
@@ -67,7 +66,8 @@ void forget_last_run(const std::string& project_id)
             record["status"] = resting_status(record);
     });
     if (!written)
-        log_warn(LOG, "[Pipeline] Failed to clear the last run's end of {}: {}", project_id, written.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to clear the last run's end of {}: {}", project_id,
+                 written.error());
 }
 
 void rewind_complete_step_for_edits(const std::string& project_id, const Json& before, bool speaks_anew)
@@ -87,11 +87,11 @@ void rewind_complete_step_for_edits(const std::string& project_id, const Json& b
     if (target == current)
         return;
     log_info(
-        LOG,
+        PIPELINE_LOG,
         "[Pipeline] Steps made necessary by the editor for project {}: complete_step {} -> {} so they re-run",
         project_id, member_or(*record, "complete_step", 0), target);
     if (auto written = set_complete_step(project_id, target); !written)
-        log_error(LOG, "[Pipeline] Failed to back-step complete_step for {}: {}", project_id,
+        log_error(PIPELINE_LOG, "[Pipeline] Failed to back-step complete_step for {}: {}", project_id,
                   written.error());
 }
 
@@ -107,7 +107,7 @@ void recover_stale_projects(RunControl& runs)
                 if (id.empty() || id == running || !is_step_running(status))
                     continue;
                 ProjectStatus resting = resting_status(record);
-                log_info(LOG,
+                log_info(PIPELINE_LOG,
                          "[Pipeline] Recovering stale state: project {} status {} -> {} (complete_step={})",
                          id, std::to_underlying(status), std::to_underlying(resting),
                          member_or(record, "complete_step", 0));

@@ -4,10 +4,9 @@
 #include <cmath>
 
 #include "base/log.h"
+#include "pipeline/log.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 struct GenderMark {
     std::string_view text;
@@ -51,7 +50,7 @@ void append(std::vector<SrtCue>& cues, const std::vector<SrtCue>& more)
 void add_separated(std::vector<VoiceGroup>& groups, const VoiceGroup& group, Heard heard, std::size_t enough,
                    std::string_view name)
 {
-    log_info(LOG, "[Pipeline] Speaker {} gender: {} male + {} female + {} unknown", group.speaker,
+    log_info(PIPELINE_LOG, "[Pipeline] Speaker {} gender: {} male + {} female + {} unknown", group.speaker,
              heard.male.size(), heard.female.size(), heard.unknown.size());
     if (heard.male.size() < enough || heard.female.size() < enough) {
         append(group_of(groups, group.speaker).cues, group.cues);
@@ -106,7 +105,8 @@ std::vector<VoiceGroup> separate_genders(std::vector<VoiceGroup> groups, const G
         }
         Result<std::vector<Gender>> genders = listen(group.cues);
         if (!genders) {
-            log_warn(LOG, "[Pipeline] Per-segment gender detection failed for {}: {} — keeping as-is",
+            log_warn(PIPELINE_LOG,
+                     "[Pipeline] Per-segment gender detection failed for {}: {} — keeping as-is",
                      group.speaker, genders.error());
             append(group_of(separated, group.speaker).cues, group.cues);
             continue;

@@ -2,6 +2,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "media/probe.h"
+#include "pipeline/log.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/video_input.h"
 #include "projects/project.h"
@@ -11,8 +12,6 @@
 #include "subtitles/srt.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 // The corrected ones, else those that were recognised.
 Result<fs::path> choose_subtitles(const fs::path& project_dir)
@@ -37,14 +36,14 @@ Result<> burn_subtitles_step(const StepContext& context)
     std::string position = TRY(
         choose_subtitle_position(context, video, member_or(context.project, "subtitle_position", "bottom")));
     if (auto stored = update_project_fields(context.project_id, {{"subtitle_position", position}}); !stored)
-        log_warn(LOG, "[SubtitleBurn] Failed to write subtitle_position: {}", stored.error());
+        log_warn(PIPELINE_LOG, "[SubtitleBurn] Failed to write subtitle_position: {}", stored.error());
     style.alignment = position == "top" ? 8 : 2;
 
     fs::path document = srt_dir(context.project_dir) / "subtitles.ass";
     VideoSize size = probe_video_resolution(video).value_or(USUAL_VIDEO_SIZE);
     if (auto drawn = convert_srt_to_ass(subtitles, document, size, style); !drawn)
         return failure("SRT to ASS conversion failed: {}", drawn.error());
-    log_info(LOG, "[SubtitleBurn] Burning {} into {}", subtitles, video);
+    log_info(PIPELINE_LOG, "[SubtitleBurn] Burning {} into {}", subtitles, video);
     return burn_subtitles_task(
         video, document, video_dir(context.project_dir) / "target.mp4",
         [&](int percent, std::string_view) { context.report(percent); }, context.stop);

@@ -4,17 +4,12 @@
 #include "base/error_text.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "pipeline/log.h"
 #include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/steps/steps.h"
 #include "projects/project.h"
 #include "projects/project_facts.h"
 #include "translation/srt_correction.h"
-
-namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
-
-}
 
 std::string_view detect_subtitle_language(std::span<const SrtCue> cues)
 {
@@ -44,14 +39,14 @@ Result<> correct_lines(const StepContext& context, const fs::path& corrected_fil
     fs::path original = srt_dir(context.project_dir) / "original.srt";
     std::vector<SrtCue> cues = TRY(read_srt_file(original));
     if (cues.empty()) {
-        log_warn(LOG, "[SubtitleBurn] Original SRT is empty, skipping correction");
+        log_warn(PIPELINE_LOG, "[SubtitleBurn] Original SRT is empty, skipping correction");
         return {};
     }
     std::string language = spoken_language(context.project);
     if (language.empty())
         language = detect_subtitle_language(cues);
-    log_info(LOG, "[SubtitleBurn] Correction input: {} subtitles from {}, language {}", cues.size(), original,
-             language);
+    log_info(PIPELINE_LOG, "[SubtitleBurn] Correction input: {} subtitles from {}, language {}", cues.size(),
+             original, language);
 
     std::vector<std::string> texts;
     for (const SrtCue& cue : cues)
@@ -87,7 +82,7 @@ Result<> correct_remix_lines(const StepContext& context)
         if (context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         if (!corrected) {
-            log_warn(LOG, "[Pipeline] The lines stay as recognised: {}", corrected.error());
+            log_warn(PIPELINE_LOG, "[Pipeline] The lines stay as recognised: {}", corrected.error());
             context.tell({"pipeline.subtitle_correction.failed_fallback"});
         }
     }

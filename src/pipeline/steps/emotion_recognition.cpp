@@ -5,18 +5,13 @@
 #include "base/log.h"
 #include "models/model_registry.h"
 #include "pipeline/engine_progress.h"
+#include "pipeline/log.h"
 #include "pipeline/steps/steps.h"
 #include "projects/project_facts.h"
 
-namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
-
-}
-
 Result<> run_emotion_step(const StepContext& context)
 {
-    log_info(LOG, "[Pipeline] Emotion recognition step started");
+    log_info(PIPELINE_LOG, "[Pipeline] Emotion recognition step started");
     EmotionRequest request{
         .subtitles = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt"),
     };
@@ -38,9 +33,10 @@ Result<> run_emotion_step(const StepContext& context)
 
     const fs::path file = srt_dir(context.project_dir) / "emotions.json";
     if (Result<> written = write_file_atomic(file, pretty_json_text(JsonRecord(emotions))); !written) {
-        log_error(LOG, "[Pipeline] Failed to write emotions.json to {}: {}", file, written.error());
+        log_error(PIPELINE_LOG, "[Pipeline] Failed to write emotions.json to {}: {}", file, written.error());
         return coded_failure("ERR_PIPELINE_FAILED", "Failed to save processing result: {}", written.error());
     }
-    log_info(LOG, "[Pipeline] Emotion recognition complete: {} segments → {}", emotions.size(), file);
+    log_info(PIPELINE_LOG, "[Pipeline] Emotion recognition complete: {} segments → {}", emotions.size(),
+             file);
     return {};
 }

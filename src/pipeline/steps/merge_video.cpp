@@ -7,6 +7,7 @@
 #include "media/audio.h"
 #include "media/mux.h"
 #include "pipeline/dubbed_subtitles.h"
+#include "pipeline/log.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/video_input.h"
 #include "projects/project_facts.h"
@@ -14,8 +15,6 @@
 #include "subtitles/burn.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 constexpr double USUAL_VOICE_LUFS = -16; // what the synthesis aims at
 constexpr double SILENT_LUFS = -60;
@@ -40,7 +39,7 @@ Result<double> level_change(const StepContext& context, const fs::path& vocals, 
 {
     Result<double> voice = measure_loudness(dub, context.stop);
     if (!voice)
-        log_warn(LOG,
+        log_warn(PIPELINE_LOG,
                  "[Pipeline] Source mix balance: voice track LUFS measurement failed ({}), assuming -16 LUFS "
                  "baseline",
                  voice.error());
@@ -57,30 +56,32 @@ fs::path balance_source_mix(const StepContext& context, const fs::path& backgrou
 {
     fs::path vocals = voice_file(context, "vocals.wav");
     if (!path_exists(vocals)) {
-        log_warn(LOG, "[Pipeline] Source mix balance: vocals.wav or target.wav not found, skipping "
-                      "background compensation");
+        log_warn(PIPELINE_LOG, "[Pipeline] Source mix balance: vocals.wav or target.wav not found, skipping "
+                               "background compensation");
         return background;
     }
     Result<double> gain = level_change(context, vocals, dub);
     if (!gain) {
-        log_warn(LOG, "[Pipeline] Source mix balance: LUFS measurement failed: {}, skipping compensation",
+        log_warn(PIPELINE_LOG,
+                 "[Pipeline] Source mix balance: LUFS measurement failed: {}, skipping compensation",
                  gain.error());
         return background;
     }
     if (std::abs(*gain) < LEAST_GAIN_DB) {
-        log_info(LOG, "[Pipeline] Source mix balance: background already matched ({:+.1f} dB), no adjustment",
+        log_info(PIPELINE_LOG,
+                 "[Pipeline] Source mix balance: background already matched ({:+.1f} dB), no adjustment",
                  *gain);
         return background;
     }
     fs::path balanced = voice_dir(context.project_dir) / "background_balance_adjusted.wav";
     if (auto adjusted = adjust_wav_gain(background, *gain, balanced, context.stop); !adjusted) {
-        log_warn(LOG,
+        log_warn(PIPELINE_LOG,
                  "[Pipeline] Source mix balance: background gain adjustment failed: {}, using unadjusted "
                  "background",
                  adjusted.error());
         return background;
     }
-    log_info(LOG, "[Pipeline] Source mix balance: background gain {:+.1f} dB", *gain);
+    log_info(PIPELINE_LOG, "[Pipeline] Source mix balance: background gain {:+.1f} dB", *gain);
     return balanced;
 }
 
@@ -89,7 +90,7 @@ Result<FinalMix> choose_tracks(const StepContext& context)
     FinalMix mix{.source_video = choose_video_input(context),
                  .output_video = video_dir(context.project_dir) / "target.mp4"};
     if (!has_dub(context.project)) {
-        log_info(LOG, "[Pipeline] TTS disabled, using original audio");
+        log_info(PIPELINE_LOG, "[Pipeline] TTS disabled, using original audio");
         mix.target_audio = TRY(find_sound(context, {"original.wav"})); // with its background
         return mix;
     }
@@ -98,10 +99,10 @@ Result<FinalMix> choose_tracks(const StepContext& context)
         return coded_failure("ERR_FILE_NOT_FOUND", "TTS enabled but target.wav not found");
     fs::path background = voice_file(context, "background.wav");
     if (!path_exists(background)) {
-        log_warn(LOG, "[Pipeline] background.wav not found, mixing without a background stem");
+        log_warn(PIPELINE_LOG, "[Pipeline] background.wav not found, mixing without a background stem");
         return mix;
     }
-    log_info(LOG, "[Pipeline] Using background audio from vocal separation");
+    log_info(PIPELINE_LOG, "[Pipeline] Using background audio from vocal separation");
     if (context.project.value("preserve_source_mix", Json()) == true)
         background = balance_source_mix(context, background, mix.target_audio);
     mix.background_audio = background;
@@ -121,7 +122,7 @@ int subtitle_mode(const Json& project)
           std::pair{"target", Target}, std::pair{"none", None}})
         if (word == name)
             mode = meaning;
-    log_info(LOG, "[Pipeline] Subtitle burn-in mode: {} (subtitle_lang={})", mode, word);
+    log_info(PIPELINE_LOG, "[Pipeline] Subtitle burn-in mode: {} (subtitle_lang={})", mode, word);
     return mode;
 }
 
@@ -180,7 +181,7 @@ Result<> run_video_merge_step(const StepContext& context)
     bool draws = mode > None;
     if (draws)
         if (auto drawn = draw_subtitles(context, mode, document); !drawn) {
-            log_warn(LOG, "[Pipeline] No subtitles in the picture: {}", drawn.error());
+            log_warn(PIPELINE_LOG, "[Pipeline] No subtitles in the picture: {}", drawn.error());
             draws = false;
         }
     if (!draws)

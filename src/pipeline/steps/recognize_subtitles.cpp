@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "pipeline/log.h"
 #include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/steps/speech_recognition.h"
 #include "pipeline/steps/steps.h"
@@ -8,8 +9,6 @@
 
 namespace {
 
-constexpr const char* LOG = "lumastra_lib::pipeline";
-
 // Of this step, in percent, for taking the voices out of the sound.
 constexpr int SEPARATION_SHARE = 40;
 
@@ -17,9 +16,10 @@ void store_language(const std::string& project_id, const std::string& language)
 {
     if (language.empty())
         return;
-    log_info(LOG, "[Pipeline] Detected source language: {}", language);
+    log_info(PIPELINE_LOG, "[Pipeline] Detected source language: {}", language);
     if (auto stored = update_project_fields(project_id, {{"original_lang", language}}); !stored)
-        log_warn(LOG, "[Pipeline] Failed to write detected language original_lang: {}", stored.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to write detected language original_lang: {}",
+                 stored.error());
 }
 
 // `start` is how far the step is already, in percent.
@@ -29,8 +29,8 @@ Result<> recognize(const StepContext& context, const fs::path& audio, int start)
     std::error_code ignored;
     fs::create_directories(subtitles.parent_path(), ignored);
     const AsrSettings settings = resolve_asr_settings(context.project);
-    log_info(LOG, "[Pipeline] ASR input: {}, output: {}, language hint: {}, Whisper model tier: {}", audio,
-             subtitles, settings.language_hint, settings.whisper_model);
+    log_info(PIPELINE_LOG, "[Pipeline] ASR input: {}, output: {}, language hint: {}, Whisper model tier: {}",
+             audio, subtitles, settings.language_hint, settings.whisper_model);
     const std::string language = TRY(run_asr_step(context, audio, subtitles, settings, start));
     store_language(context.project_id, language);
     return {};

@@ -5,6 +5,7 @@
 #include "models/model_registry.h"
 #include "models/onnx_util.h"
 #include "pipeline/engine_progress.h"
+#include "pipeline/log.h"
 #include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/vocal_separation.h"
@@ -19,7 +20,6 @@
 
 namespace {
 
-constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr const char* SEGMENTATION = "sherpa-onnx-pyannote-segmentation-3.0";
 constexpr const char* EMBEDDING = "3dspeaker-eres2net-onnx";
 constexpr const char* MODELS = "sherpa-onnx-pyannote-segmentation-3.0+3dspeaker-eres2net";
@@ -54,7 +54,7 @@ Result<Sound> choose_sound(const StepContext& context)
         sound = {better, true};
     else if (!by_demucs && path_exists(vocals))
         sound = {vocals, true};
-    log_info(LOG, "[Pipeline] Diarization input: {}", sound.file);
+    log_info(PIPELINE_LOG, "[Pipeline] Diarization input: {}", sound.file);
     return sound;
 }
 
@@ -89,7 +89,7 @@ std::vector<TimedSegment> read_chunks(const fs::path& subtitles)
     Result<std::vector<TimedSegment>> chunks = read_asr_raw(subtitles);
     if (chunks)
         return *std::move(chunks);
-    log_error(LOG,
+    log_error(PIPELINE_LOG,
               "[Pipeline] asr_raw.json beside {}: {}, so this run splits text by time instead of by speaker "
               "boundaries",
               subtitles, chunks.error());
@@ -105,12 +105,13 @@ Result<std::vector<SrtCue>> split_subtitles(const fs::path& subtitles, const std
     if (split.size() == lines.size())
         return lines;
     if (Result<> written = write_srt_file(subtitles, split); !written) {
-        log_warn(LOG, "[Pipeline] Failed to write split SRT: {}", written.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to write split SRT: {}", written.error());
         return lines;
     }
     std::error_code ignored;
     fs::remove(subtitles.parent_path() / "emotions.json", ignored); // of the lines before
-    log_info(LOG, "[Pipeline] Split SRT: {} → {} segments at speaker boundaries", lines.size(), split.size());
+    log_info(PIPELINE_LOG, "[Pipeline] Split SRT: {} → {} segments at speaker boundaries", lines.size(),
+             split.size());
     return split;
 }
 
@@ -124,7 +125,7 @@ std::map<std::string, std::string> find_line_speakers(const std::vector<SrtCue>&
     if (voiceprint)
         labels = refine_segment_speakers(lines, output.turns, std::move(labels), *voiceprint);
     else
-        log_warn(LOG, "[Pipeline] Refine: {}, keeping temporal labels", voiceprint.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Refine: {}, keeping temporal labels", voiceprint.error());
     std::map<std::string, std::string> speakers;
     for (std::size_t i = 0; i < lines.size(); i++)
         speakers[std::to_string(i + 1)] = labels[i];
@@ -135,7 +136,7 @@ std::map<std::string, std::string> find_line_speakers(const std::vector<SrtCue>&
 
 Result<> run_speaker_diarize_step(const StepContext& context)
 {
-    log_info(LOG, "[Pipeline] Speaker diarization step started");
+    log_info(PIPELINE_LOG, "[Pipeline] Speaker diarization step started");
     const Sound sound = TRY(choose_sound(context));
     const Diarization found = TRY(diarize(context, sound.file));
     const std::vector<SpeakerTurn>& turns = found.output.turns;
@@ -159,7 +160,8 @@ Result<> run_speaker_diarize_step(const StepContext& context)
     fs::remove(pre_edit_path(speaker_analysis_path(context.project_dir)), ignored);
 
     const std::size_t count = count_speakers(turns);
-    log_info(LOG, "[Pipeline] Speaker diarization completed: {} speakers, {} segments", count, lines.size());
+    log_info(PIPELINE_LOG, "[Pipeline] Speaker diarization completed: {} speakers, {} segments", count,
+             lines.size());
     (void)update_project_fields(context.project_id,
                                 {{"speaker_count", count}, {"speaker_diarize_done", true}});
     const bool is_to_correct = context.project.value(LINES_CORRECTED, Json()) == false;

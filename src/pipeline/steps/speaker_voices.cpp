@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "pipeline/given_voices.h"
+#include "pipeline/log.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project.h"
 #include "projects/project_facts.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr const char* VOICES = "speaker_voice_map";
 
 }
@@ -58,7 +58,7 @@ Result<ChosenVoice> SpeakerVoices::use_given(const std::string& speaker, const s
         return ChosenVoice{voice, std::move(recording)};
     }
     if (m_plan.route->engine) {
-        log_error(LOG,
+        log_error(PIPELINE_LOG,
                   "[Pipeline] Speaker {} has ByteDance voice {} but tts_quality is not professional, "
                   "aborting TTS",
                   speaker, voice);
@@ -99,10 +99,11 @@ Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const st
     if (found)
         return ChosenVoice{found->voice, found->reference};
     if (!clone) {
-        log_warn(LOG, "[Pipeline] Speaker {}: no built-in voice found, using the project's", speaker);
+        log_warn(PIPELINE_LOG, "[Pipeline] Speaker {}: no built-in voice found, using the project's",
+                 speaker);
         return project_voice();
     }
-    log_error(LOG,
+    log_error(PIPELINE_LOG,
               "[Pipeline] Speaker {} has no usable clone reference (no/insufficient speech segments), "
               "aborting TTS",
               speaker);
@@ -119,7 +120,7 @@ Gender SpeakerVoices::hear_gender(const std::string& speaker)
     if (!m_sound) {
         Result<GenderAudio> sound = load_gender_audio(film_voices(m_context.project_dir), m_context.stop);
         if (!sound)
-            log_warn(LOG, "[Pipeline] Speakers' genders cannot be heard: {}", sound.error());
+            log_warn(PIPELINE_LOG, "[Pipeline] Speakers' genders cannot be heard: {}", sound.error());
         m_sound = std::move(sound).value_or(GenderAudio{});
     }
     std::vector<SoundSpan> turns;
@@ -129,8 +130,8 @@ Gender SpeakerVoices::hear_gender(const std::string& speaker)
     const std::vector<GenderEstimate> votes = detect_gender_per_segment(*m_sound, turns, m_context.stop);
     const auto males = std::ranges::count(votes, Gender::Male, &GenderEstimate::gender);
     const auto females = std::ranges::count(votes, Gender::Female, &GenderEstimate::gender);
-    log_info(LOG, "[Pipeline] Speaker {} segment gender: {} male + {} female votes ({} segments)", speaker,
-             males, females, votes.size());
+    log_info(PIPELINE_LOG, "[Pipeline] Speaker {} segment gender: {} male + {} female votes ({} segments)",
+             speaker, males, females, votes.size());
     return males > females ? Gender::Male : females > males ? Gender::Female : Gender::Unknown;
 }
 
@@ -158,5 +159,6 @@ void SpeakerVoices::store() const
                 voices[speaker] = {{"role", voice}, {"ref_audio", nullptr}, {"auto", true}};
     });
     if (!stored)
-        log_warn(LOG, "[Pipeline] Failed to save speaker_voice_map to project.json: {}", stored.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to save speaker_voice_map to project.json: {}",
+                 stored.error());
 }

@@ -8,13 +8,12 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "pipeline/given_voices.h"
+#include "pipeline/log.h"
 #include "projects/project_facts.h"
 #include "subtitles/srt.h"
 #include "voices/tts_platform.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 // ---- What is spoken ----
 
@@ -24,10 +23,10 @@ Result<fs::path> freeze_subtitles(const StepContext& context)
     if (!path_exists(chosen))
         chosen = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
     if (!path_exists(chosen)) {
-        log_error(LOG, "[Pipeline] No subtitle file found (tried target.srt and original.srt)");
+        log_error(PIPELINE_LOG, "[Pipeline] No subtitle file found (tried target.srt and original.srt)");
         return coded_failure("ERR_FILE_NOT_FOUND", "Missing subtitle file (target.srt or original.srt)");
     }
-    log_info(LOG, "[Pipeline] Subtitles to speak: {}", chosen);
+    log_info(PIPELINE_LOG, "[Pipeline] Subtitles to speak: {}", chosen);
     if (auto cues = read_srt_file(chosen); cues && cues->empty())
         return coded_failure("ERR_NO_SPEECH", "There is no line in {}", chosen.string());
     if (context.stop.stop_requested())
@@ -35,7 +34,8 @@ Result<fs::path> freeze_subtitles(const StepContext& context)
 
     fs::path snapshot = srt_dir(context.project_dir) / "target.srt.tts_snapshot";
     if (auto copied = copy_file_atomic(chosen, snapshot); !copied) {
-        log_warn(LOG, "[Pipeline] Failed to create SRT snapshot, falling back to original target.srt");
+        log_warn(PIPELINE_LOG,
+                 "[Pipeline] Failed to create SRT snapshot, falling back to original target.srt");
         return chosen;
     }
     return snapshot;
@@ -53,7 +53,7 @@ void choose_project_voice(const StepContext& context, SpeechPlan& plan)
 {
     plan.voice_mode = member_or(context.project, "voice_clone_mode", 1);
     if (plan.clones() && !clones_voices(context.project)) {
-        log_warn(LOG,
+        log_warn(PIPELINE_LOG,
                  "[Pipeline] Cross-language voice cloning disabled by config "
                  "(voice_clone_cross_language=false). Falling back to a built-in target-language voice.");
         context.show_message("pipeline.tts_synthesis.builtin_voice");
@@ -87,6 +87,6 @@ Result<SpeechPlan> plan_speech(const StepContext& context)
     if (plan.route->tier != quality)
         context.tell(OTHER_ENGINE);
     choose_project_voice(context, plan);
-    log_info(LOG, "[Pipeline] TTS quality: {} (asked for: {})", plan.route->tier, quality);
+    log_info(PIPELINE_LOG, "[Pipeline] TTS quality: {} (asked for: {})", plan.route->tier, quality);
     return plan;
 }

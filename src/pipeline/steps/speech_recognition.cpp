@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "models/model_registry.h"
+#include "pipeline/log.h"
 #include "projects/project_facts.h"
 #include "settings/config.h"
 #include "speech/sensevoice_asr.h"
@@ -14,8 +15,6 @@
 #include "subtitles/gender_split_map.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 std::string whisper_model_of(const Json& project)
 {
@@ -56,16 +55,18 @@ public:
         if (m_context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         if (!heard) {
-            log_warn(LOG, "[Pipeline] SenseVoice ASR failed: {}, falling back to Whisper", heard.error());
+            log_warn(PIPELINE_LOG, "[Pipeline] SenseVoice ASR failed: {}, falling back to Whisper",
+                     heard.error());
             return with_whisper();
         }
         // Of a language that it was not asked for, SenseVoice only knows these two well.
         if (probes && heard->language != "zh" && heard->language != "ja") {
-            log_info(LOG, "[Pipeline] SenseVoice probe detected {} (raw={}), falling back to Whisper",
+            log_info(PIPELINE_LOG,
+                     "[Pipeline] SenseVoice probe detected {} (raw={}), falling back to Whisper",
                      heard->language, heard->raw_language);
             return with_whisper();
         }
-        log_info(LOG, "[Pipeline] SenseVoice detected source language: {}", heard->language);
+        log_info(PIPELINE_LOG, "[Pipeline] SenseVoice detected source language: {}", heard->language);
         if (read_bool_setting(m_context.project, "enable_emotion_recognition").value_or(false))
             m_context.hand_over.leave(std::make_shared<SenseVoiceOutput>(*heard)); // for its loaded model
         return heard->language;
@@ -97,9 +98,9 @@ private:
                                                reporter(), m_context.stop);
             });
         if (language) {
-            log_info(LOG, "[Pipeline] Whisper detected source language: {}", *language);
+            log_info(PIPELINE_LOG, "[Pipeline] Whisper detected source language: {}", *language);
         } else if (attempts > 1 && !m_context.stop.stop_requested()) {
-            log_error(LOG, "[Pipeline] Whisper model retry still failed: {}", language.error());
+            log_error(PIPELINE_LOG, "[Pipeline] Whisper model retry still failed: {}", language.error());
             return coded_failure("ERR_PIPELINE_FAILED", "Speech recognition failed, please try again");
         }
         return language;

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "media/wav.h"
 #include "pipeline/given_voices.h"
+#include "pipeline/log.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
 #include "speakers/cue_speakers.h"
@@ -19,8 +20,6 @@
 #include "voices/tts_platform.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 // ---- Who speaks what ----
 
@@ -63,7 +62,7 @@ Result<std::vector<VoiceGroup>> find_groups(const StepContext& context, const Sp
     if (plan.crosses_languages)
         groups = separate_genders(std::move(groups), ear_for(context));
     for (const VoiceGroup& group : groups)
-        log_info(LOG, "[Pipeline] Speaker {} has {} lines", group.speaker, group.cues.size());
+        log_info(PIPELINE_LOG, "[Pipeline] Speaker {} has {} lines", group.speaker, group.cues.size());
     return groups;
 }
 
@@ -210,8 +209,8 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
         if (context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         ChosenVoice voice = TRY(voices.choose(group.speaker, names[i]));
-        log_info(LOG, "[Pipeline] Synthesizing speaker {} with {} segments, voice: {}", group.speaker,
-                 group.cues.size(), voice.voice.empty() ? "the project's" : voice.voice);
+        log_info(PIPELINE_LOG, "[Pipeline] Synthesizing speaker {} with {} segments, voice: {}",
+                 group.speaker, group.cues.size(), voice.voice.empty() ? "the project's" : voice.voice);
         SpeakerFiles files = TRY(write_lines(context, group, names[i]));
         auto lost = speak(context, plan, group, files, voice, spoken,
                           speaker_progress(whole, static_cast<int>(i), static_cast<int>(groups.size())));
@@ -226,7 +225,7 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
             if (cue.index >= 1 && cue.index <= static_cast<int>(group.cues.size()))
                 cue.index = group.cues[static_cast<std::size_t>(cue.index) - 1].index;
         if (!lost->empty())
-            log_warn(LOG, "[Pipeline] Speaker {} dubbing has holes: {}", group.speaker,
+            log_warn(PIPELINE_LOG, "[Pipeline] Speaker {} dubbing has holes: {}", group.speaker,
                      summarize_unvoiced_cues(*lost));
         dropped.insert(dropped.end(), lost->begin(), lost->end());
         collect_clips(group, files.clips, clips, rows, dropped);
@@ -244,6 +243,6 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
                        ignored);
     }
     if (auto written = write_file_atomic(folder / "clips_metadata.json", pretty_json_text(rows)); !written)
-        log_warn(LOG, "[Pipeline] Failed to write merged clips_metadata.json: {}", written.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to write merged clips_metadata.json: {}", written.error());
     return dropped;
 }

@@ -10,6 +10,7 @@
 #include "media/wav.h"
 #include "models/model_registry.h"
 #include "pipeline/flow.h"
+#include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/synthesize_speakers.h"
@@ -21,7 +22,6 @@
 
 namespace {
 
-constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr double TARGET_LUFS = -16;
 
 fs::path track_of(const StepContext& context)
@@ -36,12 +36,13 @@ std::optional<fs::path> find_onsets(const StepContext& context, const SpeechPlan
 {
     fs::path vocals = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
     if (!path_exists(vocals)) {
-        log_warn(LOG, "[Pipeline] VAD: vocals.wav does not exist, skipping VAD");
+        log_warn(PIPELINE_LOG, "[Pipeline] VAD: vocals.wav does not exist, skipping VAD");
         return {};
     }
     fs::path onsets = voice_dir(context.project_dir) / "vad_offsets.json";
     if (auto found = analyze_voice_onsets(vocals, plan.subtitles, onsets, context.stop); !found) {
-        log_warn(LOG, "[Pipeline] VAD analysis failed, not using voice alignment: {}", found.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] VAD analysis failed, not using voice alignment: {}",
+                 found.error());
         return {};
     }
     return onsets;
@@ -67,7 +68,8 @@ Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context,
     if (outcome.used_fallback)
         context.tell(OTHER_ENGINE);
     if (!outcome.dropped_cues.empty())
-        log_warn(LOG, "[Pipeline] Dubbing has holes: {}", summarize_unvoiced_cues(outcome.dropped_cues));
+        log_warn(PIPELINE_LOG, "[Pipeline] Dubbing has holes: {}",
+                 summarize_unvoiced_cues(outcome.dropped_cues));
     return std::move(outcome.dropped_cues);
 }
 
@@ -96,7 +98,7 @@ void change_track(const StepContext& context, const char* what, const char* name
     if (done)
         done = rename_into_place(changed, track);
     if (done) {
-        log_info(LOG, "[Pipeline] {} complete", what);
+        log_info(PIPELINE_LOG, "[Pipeline] {} complete", what);
         return;
     }
     std::string kept = "ffmpeg produced no file to inspect";
@@ -104,14 +106,15 @@ void change_track(const StepContext& context, const char* what, const char* name
         kept = fmt::format("what there is of it is preserved at {}", move_aside(changed, label).string());
         prune_preserved_outputs(voice_dir(context.project_dir), name);
     }
-    log_error(LOG, "[Pipeline] {} failed: {} - the video keeps the level that it has, and {}", what,
+    log_error(PIPELINE_LOG, "[Pipeline] {} failed: {} - the video keeps the level that it has, and {}", what,
               done.error(), kept);
 }
 
 void finish_track(const StepContext& context)
 {
     if (context.project.value("loudness_normalize", Json()) == false)
-        log_info(LOG, "[Pipeline] Loudness normalization disabled, keeping TTS output at its natural level");
+        log_info(PIPELINE_LOG,
+                 "[Pipeline] Loudness normalization disabled, keeping TTS output at its natural level");
     else
         change_track(context, "TTS loudness normalization", "target_normalized.wav",
                      [&](const fs::path& input, const fs::path& output) {
@@ -161,9 +164,9 @@ void write_manifest(const StepContext& context, const SpeechPlan& plan, std::spa
     };
     fs::path file = voice_dir(context.project_dir) / "tts_run.json";
     if (auto written = write_file_atomic(file, pretty_json_text(record)); !written)
-        log_warn(LOG, "[Pipeline] Failed to write TTS run manifest: {}", written.error());
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to write TTS run manifest: {}", written.error());
     else
-        log_info(LOG, "[Pipeline] Wrote TTS run manifest: {}", file);
+        log_info(PIPELINE_LOG, "[Pipeline] Wrote TTS run manifest: {}", file);
 }
 
 // Nothing when the speakers are not known, so that one voice has to do.
@@ -175,11 +178,12 @@ std::optional<SpeakerAnalysis> find_speakers(const StepContext& context)
     if (analysis && *analysis)
         return *std::move(analysis);
     if (analysis) {
-        log_warn(LOG, "[Pipeline] Multi-speaker enabled but speakers.json not found, falling back to single "
-                      "voice");
+        log_warn(PIPELINE_LOG,
+                 "[Pipeline] Multi-speaker enabled but speakers.json not found, falling back to single "
+                 "voice");
         return {};
     }
-    log_error(LOG,
+    log_error(PIPELINE_LOG,
               "[Pipeline] Failed to load speaker analysis ({}), moving it aside to {}: every speaker in this "
               "project will be dubbed with one voice",
               analysis.error(), move_aside(speaker_analysis_path(context.project_dir)));
@@ -190,7 +194,7 @@ std::optional<SpeakerAnalysis> find_speakers(const StepContext& context)
 
 Result<> run_tts_synthesis_step(const StepContext& context)
 {
-    log_info(LOG, "[Pipeline] TTS synthesis started");
+    log_info(PIPELINE_LOG, "[Pipeline] TTS synthesis started");
     // Nothing of an earlier dub may be taken for this one's.
     clean_outputs(find_step(flow_of(project_type_of(context.project)), context.step)->outputs,
                   context.project_dir, context.project);

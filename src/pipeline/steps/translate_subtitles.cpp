@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/steps/steps.h"
 #include "projects/project_facts.h"
@@ -17,7 +18,6 @@
 
 namespace {
 
-constexpr const char* LOG = "lumastra_lib::pipeline";
 constexpr const char* FAILED = "ERR_TRANSLATION_FAILED";
 
 // A new translation makes these wrong. The editor's copy would bring the old text back.
@@ -48,7 +48,7 @@ Result<Languages> find_languages(const Json& project, std::span<const SrtCue> li
 {
     Languages languages{spoken_language(project), target_language(project)};
     if (languages.target.empty()) {
-        log_warn(LOG, "[Pipeline] target_language not found in project data, defaulting to 'en'");
+        log_warn(PIPELINE_LOG, "[Pipeline] target_language not found in project data, defaulting to 'en'");
         languages.target = "en";
     }
     if (languages.source.empty())
@@ -57,7 +57,7 @@ Result<Languages> find_languages(const Json& project, std::span<const SrtCue> li
     if (languages.source.empty())
         return coded_failure(FAILED, "Cannot determine source language: source_language=auto, original_lang "
                                      "missing, and language cannot be inferred from subtitle text");
-    log_info(LOG, "[Pipeline] Subtitle translation: {} ({}) -> {} ({})", languages.source,
+    log_info(PIPELINE_LOG, "[Pipeline] Subtitle translation: {} ({}) -> {} ({})", languages.source,
              language_display_name(languages.source), languages.target,
              language_display_name(languages.target));
     return languages;
@@ -69,7 +69,8 @@ Result<std::vector<SrtCue>> take_whole_lines(const fs::path& project_dir, const 
     std::vector<SrtCue> cues = TRY(read_srt_file(file));
     std::vector<SrtCue> lines = merge_presplit_children(cues, read_cue_origins(project_dir, cues.size()));
     if (lines.size() < cues.size()) {
-        log_info(LOG, "[Pipeline] original.srt contains pre-split lines — {} cues become {} lines again",
+        log_info(PIPELINE_LOG,
+                 "[Pipeline] original.srt contains pre-split lines — {} cues become {} lines again",
                  cues.size(), lines.size());
         TRY(write_srt_file(file, lines));
     }
@@ -93,7 +94,8 @@ SplitLines split_shared_lines(const StepContext& context, const Languages& langu
         return {std::move(lines)};
     auto speakers = load_speaker_analysis(context.project_dir);
     if (!speakers)
-        log_warn(LOG, "[Pipeline] Skipping gender pre-split: {} has an unreadable speaker analysis: {}",
+        log_warn(PIPELINE_LOG,
+                 "[Pipeline] Skipping gender pre-split: {} has an unreadable speaker analysis: {}",
                  context.project_dir, speakers.error());
     if (!speakers || !*speakers)
         return {std::move(lines)};
@@ -116,7 +118,7 @@ SplitLines split_shared_lines(const StepContext& context, const Languages& langu
             std::ranges::move(parts[i], std::back_inserter(split.cues));
     }
     if (!split.map.empty())
-        log_info(LOG, "[Pipeline] Pre-split {} subtitles at gender transitions before translation",
+        log_info(PIPELINE_LOG, "[Pipeline] Pre-split {} subtitles at gender transitions before translation",
                  split.map.size());
     return split;
 }
@@ -166,7 +168,8 @@ Result<> check_translation(std::span<const std::string> texts, std::span<const s
     constexpr std::string_view WITHOUT_LATIN[] = {"zh", "zh-CN", "zh-Hans", "zh-TW", "zh-Hant", "ja", "ko"};
     if (std::ranges::find(WITHOUT_LATIN, languages.target) != std::end(WITHOUT_LATIN) &&
         std::ranges::none_of(translations, contains_cjk)) {
-        log_error(LOG, "[Pipeline] Translation language anomaly: target={} but no CJK in result. First: {}",
+        log_error(PIPELINE_LOG,
+                  "[Pipeline] Translation language anomaly: target={} but no CJK in result. First: {}",
                   languages.target, translations[lines[0]]);
         return coded_failure(FAILED,
                              "Translation appears to return the source language instead of the target. "
@@ -181,7 +184,7 @@ Result<> check_translation(std::span<const std::string> texts, std::span<const s
     if (static_cast<double>(similar) <= 0.7 * static_cast<double>(count))
         return {};
     log_error(
-        LOG,
+        PIPELINE_LOG,
         "[Pipeline] Translation appears untranslated: {} of {} checked pairs have >85% similarity to source "
         "(source_lang={}, target_lang={}). First source: {}, first translation: {}",
         similar, count, languages.source, languages.target, texts[lines[0]], translations[lines[0]]);
@@ -195,7 +198,8 @@ Result<std::vector<std::string>> translate(const StepContext& context, const std
 {
     TranslationWishes wishes{languages.source, languages.target, collect_glossary_terms(context.project),
                              read_translation_settings(context.project)};
-    log_info(LOG, "[Pipeline] Translating {} subtitles with {} glossary entries, style={}, domain={}",
+    log_info(PIPELINE_LOG,
+             "[Pipeline] Translating {} subtitles with {} glossary entries, style={}, domain={}",
              texts.size(), wishes.glossary.size(), wishes.settings.style, wishes.settings.domain);
     auto progress = [&](std::size_t done, std::size_t total) {
         context.surroundings.send(translation_progress(context.project_id, done, total));
@@ -206,7 +210,7 @@ Result<std::vector<std::string>> translate(const StepContext& context, const std
     if (translated.error)
         return std::unexpected(*translated.error);
     if (!translated.fallbacks.empty())
-        log_warn(LOG, "[Pipeline] {} translations fell back to original: 1-based indices={}",
+        log_warn(PIPELINE_LOG, "[Pipeline] {} translations fell back to original: 1-based indices={}",
                  translated.fallbacks.size(), fmt::join(translated.fallbacks, ", "));
     TRY(check_translation(texts, translated.texts, languages));
     return std::move(translated.texts);

@@ -3,16 +3,11 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "pipeline/log.h"
 #include "pipeline/steps/steps.h"
 #include "pipeline/subtitle_position.h"
 #include "projects/project.h"
 #include "projects/project_facts.h"
-
-namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
-
-}
 
 fs::path choose_video_input(const StepContext& context)
 {
@@ -21,7 +16,8 @@ fs::path choose_video_input(const StepContext& context)
     fs::path cleaned = video_dir(context.project_dir) / "cleaned.mp4";
     if (path_exists(cleaned))
         return cleaned;
-    log_warn(LOG, "[Pipeline] Subtitle removal enabled but cleaned.mp4 not found, using original video");
+    log_warn(PIPELINE_LOG,
+             "[Pipeline] Subtitle removal enabled but cleaned.mp4 not found, using original video");
     return context.video;
 }
 
@@ -29,7 +25,7 @@ Result<std::string> choose_subtitle_position(const StepContext& context, const f
                                              const std::string& otherwise)
 {
     std::string mode = member_or(context.project, "subtitle_position_mode", "auto");
-    log_info(LOG, "[Pipeline] Subtitle position mode: {}", mode);
+    log_info(PIPELINE_LOG, "[Pipeline] Subtitle position mode: {}", mode);
     if (mode == "top" || mode == "bottom")
         return mode;
     auto found = detect_subtitle_position(video, context.project_dir, context.stop);
@@ -37,8 +33,8 @@ Result<std::string> choose_subtitle_position(const StepContext& context, const f
         return std::unexpected(user_cancelled_error());
     if (found)
         return found;
-    log_warn(LOG, "[Pipeline] Subtitle position analysis failed: {}, using default ({})", found.error(),
-             otherwise);
+    log_warn(PIPELINE_LOG, "[Pipeline] Subtitle position analysis failed: {}, using default ({})",
+             found.error(), otherwise);
     return otherwise;
 }
 
@@ -47,6 +43,6 @@ Result<> position_subtitles_step(const StepContext& context)
     std::string position = TRY(choose_subtitle_position(context, choose_video_input(context), "bottom"));
     if (auto stored = update_project_fields(context.project_id, {{"subtitle_position", position}}); !stored)
         return failure("Failed to write subtitle_position: {}", stored.error());
-    log_info(LOG, "[Pipeline] Subtitle position set to: {}", position);
+    log_info(PIPELINE_LOG, "[Pipeline] Subtitle position set to: {}", position);
     return {};
 }

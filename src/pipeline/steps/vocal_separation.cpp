@@ -8,14 +8,13 @@
 #include "models/model_registry.h"
 #include "pipeline/cached_sessions.h"
 #include "pipeline/engine_progress.h"
+#include "pipeline/log.h"
 #include "pipeline/steps/steps.h"
 #include "projects/project_facts.h"
 #include "separation/stems.h"
 #include "settings/config.h"
 
 namespace {
-
-constexpr const char* LOG = "lumastra_lib::pipeline";
 
 struct Engine {
     std::string_view name, model, file;
@@ -52,7 +51,7 @@ Result<> separate(const Engine& engine, const fs::path& input, const Stems& stem
 {
     return with_model(engine.model, context.stop, [&](const fs::path& folder) {
         context.show_message("pipeline.vocals_separate.running");
-        log_info(LOG, "[Pipeline] Separating stems with {}, input={}", engine.name, input);
+        log_info(PIPELINE_LOG, "[Pipeline] Separating stems with {}, input={}", engine.name, input);
         return engine.separate(input, stems, folder / engine.file, progress, context.stop);
     });
 }
@@ -61,7 +60,7 @@ Result<> separate(const Engine& engine, const fs::path& input, const Stems& stem
 std::unexpected<ErrorText> explain(const Engine& engine, const ErrorText& error)
 {
     std::string memory = describe_memory_status();
-    log_error(LOG, "[Pipeline] {} separation failed: {} ({})", engine.name, error, memory);
+    log_error(PIPELINE_LOG, "[Pipeline] {} separation failed: {} ({})", engine.name, error, memory);
     if (parse_error_code(error))
         return std::unexpected(error);
     if (error.kind == ErrorKind::OutOfMemory)
@@ -80,7 +79,8 @@ std::unexpected<ErrorText> explain(const Engine& engine, const ErrorText& error)
 SeparationEngine select_separation_engine()
 {
     bool demucs = to_lower(get_config_string("vocal_separation_engine")) == "demucs";
-    log_info(LOG, "[Pipeline] Vocal separation engine: {}", demucs ? "demucs (dev fallback)" : "roformer");
+    log_info(PIPELINE_LOG, "[Pipeline] Vocal separation engine: {}",
+             demucs ? "demucs (dev fallback)" : "roformer");
     return demucs ? SeparationEngine::Demucs : SeparationEngine::Roformer;
 }
 
@@ -119,14 +119,14 @@ Result<> ensure_roformer_vocals(const StepContext& context)
 {
     fs::path vocals = voice_dir(context.project_dir) / "roformer_vocals.wav";
     if (path_exists(vocals)) {
-        log_info(LOG, "[Pipeline] RoFormer vocals already present, skipping separation: {}", vocals);
+        log_info(PIPELINE_LOG, "[Pipeline] RoFormer vocals already present, skipping separation: {}", vocals);
         return {};
     }
     fs::path input = resolve_with_legacy_path(context.project_dir, voice_dir, "original.wav");
     if (!path_exists(input))
         input = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
     if (!path_exists(input)) {
-        log_warn(LOG, "[Pipeline] RoFormer separation skipped: input audio missing in {}",
+        log_warn(PIPELINE_LOG, "[Pipeline] RoFormer separation skipped: input audio missing in {}",
                  context.project_dir);
         return {};
     }
@@ -140,9 +140,10 @@ Result<> ensure_roformer_vocals(const StepContext& context)
     if (context.stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     if (separated)
-        log_info(LOG, "[Pipeline] RoFormer vocals ready: {}", vocals);
+        log_info(PIPELINE_LOG, "[Pipeline] RoFormer vocals ready: {}", vocals);
     else
-        log_warn(LOG, "[Pipeline] RoFormer separation failed (non-fatal, callers keep default input): {}",
+        log_warn(PIPELINE_LOG,
+                 "[Pipeline] RoFormer separation failed (non-fatal, callers keep default input): {}",
                  separated.error());
     return {};
 }
@@ -158,19 +159,20 @@ Result<> separate_vocals_for_asr(const StepContext& context, int share)
     const fs::path input = TRY(find_sound(context, {"original.wav"}));
     const Engine& engine = chosen_engine();
     if (!fits_memory(engine)) {
-        log_warn(LOG, "[Pipeline] ASR vocal separation skipped: RoFormer peak does not fit the available "
-                      "commit");
+        log_warn(PIPELINE_LOG,
+                 "[Pipeline] ASR vocal separation skipped: RoFormer peak does not fit the available "
+                 "commit");
         return {};
     }
     auto progress = [&](int percent, std::string_view) { context.report(percent * share / 100); };
     Result<> separated = separate(engine, input, stems, progress, context);
     if (separated) {
-        log_info(LOG, "[Pipeline] ASR vocal separation done: {}", stems.vocals);
+        log_info(PIPELINE_LOG, "[Pipeline] ASR vocal separation done: {}", stems.vocals);
         return {};
     }
     if (context.stop.stop_requested())
         return std::unexpected(user_cancelled_error());
-    log_warn(LOG, "[Pipeline] ASR vocal separation failed ({}), falling back to original audio",
+    log_warn(PIPELINE_LOG, "[Pipeline] ASR vocal separation failed ({}), falling back to original audio",
              separated.error());
     discard_partial_stems(stems); // the run goes on without them
     return {};
