@@ -5,7 +5,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
 
-import { SOURCE, makeHome, openLumastra } from "./lumastra.mjs";
+import { SOURCE, makeHome, openLumastra, until } from "./lumastra.mjs";
 
 const SERVICE = path.join(SOURCE, "build/tests/service/service_program");
 
@@ -86,7 +86,8 @@ test("Register, sign in, stay signed in, change the nickname, sign out, sign in 
     await app.click("[data-action=changeAvatar]");
     await app.click("[data-value='fox-01.png']");
     await app.waitFor("#userAvatar[style*='fox-01.png']");
-    const [choice] = await service.control({ requests: "avatar/current" });
+    let choice; // it shows before the service has heard of it
+    await until(async () => ([choice] = await service.control({ requests: "avatar/current" })).length > 0, "No avatar is sent");
     assert.deepEqual(JSON.parse(choice.body), { avatar_type: "preset", avatar_value: "fox-01.png" });
     await logOut(app);
 
