@@ -11,6 +11,7 @@
 #include "base/events.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/system.h"
 #include "base/text.h"
 #include "gtk/desktop.h"
 #include "gtk/file_chooser.h"
@@ -652,6 +653,20 @@ std::vector<fs::path> RealGtkShell::show_file_dialog(const FileDialog& dialog)
 
 }
 
+namespace {
+
+// The graphics library's cache is a sparse file that the page's process maps: on a full disk it would die of
+// the first write. Without any, a start takes half a second longer where there is no graphics card.
+void keep_graphics_cache_in_memory()
+{
+    if (auto until_logout = environment_variable("XDG_RUNTIME_DIR"))
+        ::setenv("MESA_SHADER_CACHE_DIR", (*until_logout + "/lumastra").c_str(), 0);
+    else
+        ::setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);
+}
+
+}
+
 void show_last_message(const std::string& title, const std::string& text)
 {
     if (!gtk_init_check(nullptr, nullptr))
@@ -668,9 +683,7 @@ void show_last_message(const std::string& title, const std::string& text)
 Result<std::unique_ptr<GtkShell>> GtkShell::open(Options options)
 {
     g_set_prgname("lumastra"); // by which the desktop finds the icon of a window
-    // The cache is a sparse file that the page's process maps: on a full disk it would die of the first
-    // write.
-    ::setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);
+    keep_graphics_cache_in_memory();
     if (!gtk_init_check(nullptr, nullptr))
         return failure("Lumastra needs a display: start it in a desktop session");
     set_window_icon();
