@@ -90,9 +90,9 @@ TEST_CASE("Chatterbox reads a voice and a text once, then its own tokens one by 
         steps.back().mask = inputs.at("attention_mask").count();
         CHECK(inputs.at("inputs_embeds").type() == TensorType::Float32);
         CHECK(inputs.at("past_key_values.29.value").shape() == Shape{1, 16, step, 64});
-        std::vector<float> logits(2 * 6564); // of two positions: the last one counts
-        logits[6564 + (steps.size() == length ? STOP_SPEECH : 5 + step % 2)] = 99;
-        Outputs outputs{{"logits", tensor<float>({1, 2, 6564}, std::move(logits))}};
+        std::vector<float> logits(2 * 8194); // of two positions: the last one counts
+        logits[8194 + (steps.size() == length ? STOP_SPEECH : steps.size() == 4 ? 8193 : 5 + step % 2)] = 99;
+        Outputs outputs{{"logits", tensor<float>({1, 2, 8194}, std::move(logits))}};
         const Tensor cache = Tensor::zeros(TensorType::Float16, {1, 16, step + 1, 64});
         for (int layer = 0; layer < 30; layer++)
             for (const char* kind : {"key", "value"})
@@ -107,7 +107,7 @@ TEST_CASE("Chatterbox reads a voice and a text once, then its own tokens one by 
             .value();
     };
     using Ids = std::vector<std::int64_t>;
-    CHECK(generate(4).tokens == Ids{5, 6, 5});
+    CHECK(generate(6).tokens == Ids{5, 6, 5, 5}); // the decoder knows no sound for 8193
     CHECK(positions == Ids{0, 0, 1, 2, 3, 0, 0});
     CHECK(steps[0].mask == 10);
     CHECK(steps[2].id == 6);
@@ -117,8 +117,23 @@ TEST_CASE("Chatterbox reads a voice and a text once, then its own tokens one by 
     CHECK(generate(1).tokens.empty());
     const SpeechTokens endless = generate(1001);
     CHECK_FALSE(endless.hit_stop_token);
-    CHECK(endless.tokens.size() == 999); // the last one is not heard
+    CHECK(endless.tokens.size() == 998); // the last one is not heard either
     CHECK(steps.size() == 1000);
+}
+
+TEST_CASE("The noise of Chatterbox's last token is cut")
+{
+    ChatterboxSessions sessions;
+    sessions.conditional_decoder = script([](const Inputs& inputs) {
+        const std::int64_t samples = 960 * inputs.at("speech_tokens").shape()[1];
+        return Outputs{{"waveform", Tensor::zeros(TensorType::Float32, {1, samples})}};
+    });
+    const Tensor nothing = Tensor::zeros(TensorType::Float32, {0});
+    auto samples_of = [&](std::vector<std::int64_t> tokens) {
+        return decode_speech_tokens(sessions, {nothing, {}, nothing, nothing}, tokens, {}).value().size();
+    };
+    CHECK(samples_of({1, 2, 3}) == 2 * 960);
+    CHECK(samples_of({1}) == 960);
 }
 
 TEST_CASE("Chatterbox clones odd recordings")

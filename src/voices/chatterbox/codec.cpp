@@ -7,6 +7,7 @@
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::tts_chatterbox::engine";
+constexpr std::size_t TOKEN_SAMPLES = 960; // of each speech token
 
 Result<std::vector<float>> prepare_chatterbox_reference(const fs::path& reference, std::stop_token stop)
 {
@@ -74,5 +75,7 @@ Result<std::vector<float>> decode_speech_tokens(const ChatterboxSessions& sessio
         return failure("conditional_decoder failed: {}", outputs.error());
     const Tensor waveform = TRY(read_single_floats(outputs->front(), "waveform", 2));
     std::span<const float> samples = waveform.values<float>();
+    if (samples.size() >= 2 * TOKEN_SAMPLES) // the last token sounds like noise
+        samples = samples.first(samples.size() - TOKEN_SAMPLES);
     return std::vector(samples.begin(), samples.end());
 }

@@ -150,6 +150,8 @@ Result<SpeechTokens> generate_speech_tokens(const ChatterboxSessions& sessions, 
     if (!hit_stop_token)
         log_warn(LOG, "[TtsChatterbox] Generation hit {}-token cap without stop token; audio may loop",
                  MOST_STEPS);
-    // Neither the token before the speech nor the last one is heard.
-    return SpeechTokens{{spoken.begin() + 1, spoken.end() - 1}, hit_stop_token};
+    // Neither the token before the speech nor the last one is heard, and of some the decoder knows no sound.
+    std::vector<std::int64_t> heard(spoken.begin() + 1, spoken.end() - 1);
+    std::erase_if(heard, [](std::int64_t id) { return id >= START_SPEECH; });
+    return SpeechTokens{std::move(heard), hit_stop_token};
 }

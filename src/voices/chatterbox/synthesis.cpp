@@ -14,6 +14,8 @@ Result<Speech> chatterbox_generate(const ChatterboxSessions& sessions, const Enc
         encode_chatterbox_text(load_chatterbox_tokenizer(), language, task.text);
     const SpeechTokens spoken =
         TRY(generate_speech_tokens(sessions, reference.audio_features, text_ids, task.seed, stop));
+    if (spoken.tokens.empty())
+        return Speech{.trouble = "produced no speech tokens"};
     std::vector<float> samples = TRY(decode_speech_tokens(sessions, reference, spoken.tokens, stop));
     const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
     log_info("lumastra_lib::services::tts_chatterbox::engine",
