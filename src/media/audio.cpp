@@ -21,6 +21,7 @@ constexpr const char* DIARIZE_LOG = "lumastra_lib::services::diarization_native"
 
 // Silence where the sound begins late or has gaps: all that follows would come too early.
 constexpr const char* KEEP_TIMES = "aresample=async=1:first_pts=0";
+constexpr const char* LIMITER = "alimiter=level=0:limit=1:latency=1";
 // The same as two channels. Mixed as integers, a film with six would lose more than half of its level, in
 // case all of them are loud at once; a limiter sees to that moment.
 constexpr const char* KEEP_TIMES_IN_STEREO =
@@ -51,9 +52,11 @@ Result<> extract_audio_wav(const fs::path& video, const fs::path& wav, const Med
         progress(0, "Extracting audio");
     StagingGuard staged(staging_path_beside(wav, "wav"));
     std::chrono::seconds limit(std::max(std::llround(2 * duration), 300LL));
-    TRY(run_ffmpeg_with_progress({"-y", "-i", ffmpeg_file(video), "-vn", "-af", KEEP_TIMES_IN_STEREO, "-ar",
-                                  "44100", "-acodec", "pcm_s16le", ffmpeg_file(staged.path())},
-                                 duration, progress, limit, stop));
+    std::vector<std::string> arguments = {
+        "-y",      "-i",        ffmpeg_file(video),        "-vn", "-af", KEEP_TIMES_IN_STEREO, "-ar", "44100",
+        "-acodec", "pcm_s16le", ffmpeg_file(staged.path())};
+    read_beside(arguments, info, "0:V:0");
+    TRY(run_ffmpeg_with_progress(arguments, duration, progress, limit, stop));
     if (!path_exists(staged.path()))
         return coded_failure("ERR_PIPELINE_FAILED", "Audio extraction complete but output file not found");
     return rename_into_place(staged.path(), wav);
@@ -215,14 +218,13 @@ namespace {
 
 // One run of an audio filter into a WAV beside the input.
 Result<> filter_wav(const fs::path& input, const fs::path& output, const std::string& filter,
-                    const std::vector<std::string>& options, std::stop_token stop)
+                    std::stop_token stop)
 {
     if (!path_exists(input))
         return coded_failure("ERR_FILE_NOT_FOUND", "Input WAV not found: {}", input.string());
-    std::vector<std::string> arguments{"-y", "-i", ffmpeg_file(input), "-af", filter};
-    arguments.insert(arguments.end(), options.begin(), options.end());
-    arguments.insert(arguments.end(), {"-acodec", "pcm_s16le", ffmpeg_file(output)});
-    TRY(run_ffmpeg(arguments, ffmpeg_timeout_secs(input), stop));
+    TRY(run_ffmpeg(
+        {"-y", "-i", ffmpeg_file(input), "-af", filter, "-acodec", "pcm_s16le", ffmpeg_file(output)},
+        ffmpeg_timeout_secs(input), stop));
     return {};
 }
 
@@ -251,11 +253,14 @@ Result<> check_same_length(const fs::path& input, const fs::path& output)
 Result<> normalize_loudness(const fs::path& input, const fs::path& output, double target_lufs,
                             std::stop_token stop)
 {
-    // The filter works at 192 kHz and would leave the file so.
-    std::vector<std::string> options;
-    if (auto rate = read_wav_sample_rate(input))
-        options = {"-ar", fmt::format("{}", *rate)};
-    TRY(filter_wav(input, output, fmt::format("loudnorm=I={}:LRA=11:TP=-2", target_lufs), options, stop));
+    // One gain for all: ffmpeg's loudnorm learns the level as it goes, and the first lines come out louder.
+    constexpr double SILENT_LUFS = -60;
+    constexpr const char* PEAKS_BELOW_2_DB = "alimiter=level=0:limit=0.794:latency=1";
+    const double loudness = TRY(measure_loudness(input, stop));
+    if (loudness < SILENT_LUFS)
+        return failure("there is too little sound to measure ({:.1f} LUFS)", loudness);
+    TRY(filter_wav(input, output,
+                   fmt::format("volume={:+.4f}dB,{}", target_lufs - loudness, PEAKS_BELOW_2_DB), stop));
     if (!path_exists(output))
         return failure("Loudness normalization completed but output file not found");
     return {};
@@ -263,7 +268,7 @@ Result<> normalize_loudness(const fs::path& input, const fs::path& output, doubl
 
 Result<> adjust_wav_gain(const fs::path& input, double gain_db, const fs::path& output, std::stop_token stop)
 {
-    TRY(filter_wav(input, output, fmt::format("volume={:+.4f}dB", gain_db), {}, stop));
+    TRY(filter_wav(input, output, fmt::format("volume={:+.4f}dB,{}", gain_db, LIMITER), stop));
     if (!path_exists(output))
         return failure("Gain adjustment completed but output file not found");
     return {};
@@ -271,6 +276,6 @@ Result<> adjust_wav_gain(const fs::path& input, double gain_db, const fs::path& 
 
 Result<> adjust_wav_volume(const fs::path& input, int percent, const fs::path& output, std::stop_token stop)
 {
-    TRY(filter_wav(input, output, fmt::format("volume={:.4f}", 1 + percent / 100.0), {}, stop));
+    TRY(filter_wav(input, output, fmt::format("volume={:.4f},{}", 1 + percent / 100.0, LIMITER), stop));
     return check_same_length(input, output);
 }

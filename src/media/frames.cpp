@@ -135,6 +135,7 @@ std::vector<std::string> decoder_arguments(const FramePlan& plan)
     arguments.insert(arguments.end(), timed_frames().begin(), timed_frames().end());
     arguments.insert(arguments.end(), {"-pix_fmt", "bgr24", "-c:v", "rawvideo", "-f", "mov", "-movflags",
                                        "frag_every_frame+delay_moov+default_base_moof", "pipe:1"});
+    read_beside(arguments, plan.info, "0:a:0");
     return arguments;
 }
 
@@ -414,6 +415,7 @@ Result<> add_sound(const FramePlan& plan, const fs::path& picture, const fs::pat
                                            "-map", "0:v:0",           "-map", "1:a?", "-c:v", "copy"};
         arguments.insert(arguments.end(), sound_codec.begin(), sound_codec.end());
         arguments.insert(arguments.end(), {"-movflags", "+faststart", ffmpeg_file(staged.path())});
+        read_beside(arguments, plan.info, "1:V:0");
         return run_ffmpeg(arguments, ffmpeg_timeout_secs(plan.info.duration), stop);
     };
     Result<std::string> muxed = mux({"-c:a", "copy"});

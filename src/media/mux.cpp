@@ -110,6 +110,7 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
         add(x264_encode_args());
     StagingGuard staged(temp_sibling_mp4_path(mix.output_video));
     add({"-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart", ffmpeg_file(staged.path())});
+    read_beside(arguments, film, "0:a:0");
 
     seconds limit = std::max(LEAST_TIME_LIMIT, seconds(std::llround(duration * 10)));
     Result<> mixed = run_ffmpeg_with_progress(arguments, duration, progress, limit, stop);

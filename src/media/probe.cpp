@@ -190,7 +190,8 @@ MediaInfo parse_media_info(std::string_view text)
         line = trim(line);
         if (line.starts_with("Duration:")) {
             // A file's name may hold a line like this one; the real one comes after the name.
-            info = {.is_duration_estimated = text.contains("Estimating duration from bitrate")};
+            info = {.is_duration_estimated = text.contains("Estimating duration from bitrate"),
+                    .is_broadcast = text.contains("Input #0, mpeg")};
             std::string_view time = trim(line.substr(9));
             info.duration = parse_ffmpeg_time(time.substr(0, time.find(',')));
         } else if (line.starts_with("Stream #")) {
@@ -217,6 +218,12 @@ VideoSize VideoStream::shown_size() const
 Result<MediaInfo> probe_media(const fs::path& file)
 {
     return parse_media_info(TRY(describe_file(file)));
+}
+
+void read_beside(std::vector<std::string>& arguments, const MediaInfo& film, const std::string& stream)
+{
+    if (film.is_broadcast) // other films need not be read whole for their sound
+        arguments.insert(arguments.end(), {"-map", stream + "?", "-c", "copy", "-f", "null", "-"});
 }
 
 Result<VideoSize> probe_video_resolution(const fs::path& file)

@@ -6,6 +6,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
@@ -32,11 +33,17 @@ struct MediaInfo {
     bool is_duration_estimated = false; // from the bit rate: may be far off
     std::optional<VideoStream> video;   // the first that is no cover picture
     bool has_audio = false;
+    bool is_broadcast = false; // as television sends it: an MPEG stream
 };
 
 // One run of ffmpeg tells everything; the functions below ask for one thing each.
 Result<MediaInfo> probe_media(const std::filesystem::path& file);
 MediaInfo parse_media_info(std::string_view ffmpeg_text);
+
+// For a call of ffmpeg that takes only pictures or only sound from a film: it reads `stream`, such as
+// "0:V:0", too. Of a broadcast, times count from the first stream that is read, so that each taken alone
+// would lose its distance to the other. Goes behind the call's own output.
+void read_beside(std::vector<std::string>& arguments, const MediaInfo& film, const std::string& stream);
 
 Result<VideoSize> probe_video_resolution(const std::filesystem::path& file); // as it is shown
 Result<double> probe_media_duration(const std::filesystem::path& file);      // seconds with fraction

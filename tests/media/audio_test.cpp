@@ -206,5 +206,26 @@ TEST_CASE("Loudness")
     REQUIRE(normalize_loudness(quiet, out, -16));
     CHECK(measure_loudness(out).value() == doctest::Approx(-16).epsilon(0.05));
     CHECK(read_wav_sample_rate(out) == 24000);
+    // Lines of one level stay so, the first one too.
+    fs::path lines =
+        make_media(folder / "lines.wav", "-f lavfi -i aevalsrc=0.1*sin(3000*t)*lt(mod(t\\,4)\\,1):d=20");
+    REQUIRE(normalize_loudness(lines, out, -16));
+    std::vector<float> levelled = load_audio_mono_f32(out, 44100).value();
+    auto peak = [&](int second) {
+        return std::ranges::max(std::span(levelled).subspan(second * 44100uz + 22050, 11025));
+    };
+    CHECK(peak(0) == doctest::Approx(peak(16)).epsilon(0.01));
+
+    // What gets too loud is held back, not cut off.
+    for (bool in_percent : {false, true}) {
+        Result<> louder = in_percent ? adjust_wav_volume(lines, 3000, out) : adjust_wav_gain(lines, 30, out);
+        REQUIRE(louder);
+        levelled = load_audio_mono_f32(out, 44100).value();
+        auto at_full_scale = [](float sample) { return std::abs(sample) > 0.9999F; };
+        CHECK(std::ranges::count_if(levelled, at_full_scale) < 5000); // cut off: 180,000
+    }
+    CHECK(normalize_loudness(make_media(folder / "silence.wav", "-f lavfi -i anullsrc=d=2"), out, -16)
+              .error()
+              .starts_with("there is too little sound"));
     CHECK(measure_loudness(folder / "none.wav").error().starts_with("[ERR_FILE_NOT_FOUND] "));
 }

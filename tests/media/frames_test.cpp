@@ -8,7 +8,9 @@
 #include <unistd.h>
 
 #include "media/audio.h"
+#include "media/mux.h"
 #include "media/probe.h"
+#include "media/wav.h"
 #include "support/media_files.h"
 #include "support/temporary_folder.h"
 
@@ -108,6 +110,28 @@ TEST_CASE("Pictures at no even pace keep their times")
     REQUIRE(after.size() == before.size());
     for (std::size_t i = 0; i < before.size(); i++)
         CHECK(after[i] == doctest::Approx(before[i]).epsilon(0.002));
+}
+
+TEST_CASE("Pictures and sound of a broadcast keep their distance")
+{
+    TemporaryFolder folder;
+    auto broadcast = [&](const char* name, const std::string& cut) {
+        return make_media(folder / name, std::string(FILM) + cut + " -fps_mode passthrough -c:a mp2");
+    };
+    const fs::path late_sound = broadcast("sound.ts", "-af atrim=start=0.4"), wav = folder / "sound.wav";
+    REQUIRE(extract_audio_wav(late_sound, wav, {}, {}));
+    CHECK(wav_duration_secs(wav).value() == doctest::Approx(1).epsilon(0.05));
+
+    for (const char* name : {"pictures.ts", "pictures.mpg"}) {
+        CAPTURE(name);
+        const fs::path late_pictures = broadcast(name, "-vf trim=start=0.4");
+        REQUIRE(run_frames(late_pictures, folder / "changed.mp4", [](auto) -> Result<> { return {}; }));
+        REQUIRE(mux_final_video(
+            {.source_video = late_pictures, .target_audio = wav, .output_video = folder / "dubbed.mp4"},
+            [](int, auto) {}, {}));
+        for (const char* film : {"changed.mp4", "dubbed.mp4"})
+            CHECK(picture_times(folder / film).front() == doctest::Approx(0.4).epsilon(0.1));
+    }
 }
 
 TEST_CASE("A film of high dynamic range stays one")
