@@ -71,12 +71,13 @@ std::vector<Command> download_commands()
                                           call.stop);
                 }),
         command("cancel_download", Runs::Task, {"downloadId"}, cancel_download),
-        command("get_download_settings", Runs::Task, {},
+        // The page stores all of them at each change: the last save must come last.
+        command("get_download_settings", Runs::Inline, {},
                 []() -> Result<JsonRecord> {
                     DownloadSettings settings = TRY(load_download_settings());
                     return json_of(settings);
                 }),
-        command("save_download_settings", Runs::Task, {"settings"},
+        command("save_download_settings", Runs::Inline, {"settings"},
                 [](const DownloadSettings& settings) -> Result<bool> {
                     TRY(store_download_settings(settings));
                     return true;

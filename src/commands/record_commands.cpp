@@ -77,16 +77,17 @@ Result<JsonRecord> answer_cloud_sample(const std::string& token, const std::stri
 std::vector<Command> record_commands()
 {
     return {
-        command("list_glossaries", Runs::Task, {"sourceLang", "targetLang"}, list_glossaries),
-        command("create_glossary", Runs::Task, {"data"}, create_glossary),
-        command("update_glossary", Runs::Task, {"glossaryId", "data"}, update_glossary),
-        command("delete_glossary", Runs::Task, {"glossaryId"}, succeeds(delete_glossary)),
+        // The page stores all terms at each pause in the typing: the last save must come last.
+        command("list_glossaries", Runs::InOrder, {"sourceLang", "targetLang"}, list_glossaries),
+        command("create_glossary", Runs::InOrder, {"data"}, create_glossary),
+        command("update_glossary", Runs::InOrder, {"glossaryId", "data"}, update_glossary),
+        command("delete_glossary", Runs::InOrder, {"glossaryId"}, succeeds(delete_glossary)),
         command("get_project_glossaries", Runs::Task, {"projectId"}, collect_project_glossaries),
         command("import_glossary_csv", Runs::Task, {"filePath", "name", "sourceLang", "targetLang"},
                 import_glossary_csv),
         command("read_glossary_csv", Runs::Task, {"text"},
                 [](const std::string& text) { return parse_glossary_csv(text); }),
-        command("export_glossary_csv", Runs::Task, {"glossaryId", "outputPath"},
+        command("export_glossary_csv", Runs::InOrder, {"glossaryId", "outputPath"},
                 succeeds(export_glossary_csv)),
 
         command("list_custom_instructions", Runs::Inline, {"sourceLang", "targetLang"},

@@ -47,6 +47,41 @@ test("Signing out waits for the native side and tells of a failure", async () =>
     assert.equal(page.text("#sidebarUserEmail"), "Not logged in");
 });
 
+test("What is changed while a save runs is saved as well", async () => {
+    const stored = { set_config_batch: [], save_download_settings: [] };
+    const slowly = (command) => async (args) => {
+        await page.settle(30);
+        stored[command].push(args);
+    };
+    const settings = { download_path: "/d", proxy: { enabled: false, http_proxy: null, socks_proxy: null },
+                       theme: "dark", auto_check_update: true, cookies_source: null };
+    const page = await openPages({ path: "/settings", answers: {
+        get_all_config: () => ({ enable_video_download: true }),
+        set_config_batch: slowly("set_config_batch"),
+        get_download_settings: () => settings,
+        save_download_settings: slowly("save_download_settings"),
+    } });
+    stored.set_config_batch.length = 0;
+    const consent = page.document.querySelector("[name=error_reporting_consent]");
+    consent.click();
+    consent.click();
+    const change = (id, value) => {
+        const field = page.document.getElementById(id);
+        field.value = value;
+        field.dispatchEvent(new page.window.Event("change", { bubbles: true }));
+    };
+    change("httpProxy", "a:1");
+    change("httpProxy", "b:1");
+    change("cookiesSource", "file"); // which file comes next
+    change("socksProxy", "c:1");
+    await page.settle(200);
+    assert.deepEqual(stored.set_config_batch.map(({ updates }) => updates.error_reporting_consent), [true, false]);
+    assert.equal(consent.checked, false);
+    const last = { ...settings, proxy: { enabled: false, http_proxy: "b:1", socks_proxy: "c:1" } };
+    assert.deepEqual(JSON.parse(JSON.stringify(stored.save_download_settings.at(-1).settings)), last);
+    page.unknownTexts.clear(); // the sites' names
+});
+
 test("Settings that could not be read are never written back", async () => {
     const answers = {
         get_all_config: () => {

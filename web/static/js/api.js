@@ -440,6 +440,7 @@ function serviceAnswer(body) {
 }
 
 const avatarApi = {
+    lastChoice: Promise.resolve(),
     async getPresets() {
         try {
             return (await api.get("/user/avatar/presets")).presets ?? [];
@@ -450,8 +451,13 @@ const avatarApi = {
     async getCurrent() {
         return avatarOf((await api.getUserInfo())?.user_info?.avatar);
     },
+    // One after another, so that the last choice is the one that stays.
     setCurrent(type, value) {
-        return api.put("/user/avatar/current", { avatar_type: type, avatar_value: value });
+        const isStored = this.lastChoice.then(() =>
+            api.put("/user/avatar/current", { avatar_type: type, avatar_value: value }),
+        );
+        this.lastChoice = isStored.catch(() => {});
+        return isStored;
     },
     upload(filePath) {
         return api.post("/user/avatar/upload", { file_path: filePath });

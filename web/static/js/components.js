@@ -4,7 +4,8 @@
 
 // Calls handlers.rename(element, event) on a click on <button data-action="rename" data-id="...">, when another value
 // is chosen in <select data-action="language">, and when <form data-action="save"> is sent; also for markup that comes
-// later. An action that takes time runs once at a time, and its failure shows as a message.
+// later. An action that takes time runs once at a time, and its failure shows as a message. A field that is changed
+// meanwhile has its action run once more.
 function onActions(root, handlers, signal) {
     const listen = (type, find) =>
         root.addEventListener(
@@ -14,7 +15,7 @@ function onActions(root, handlers, signal) {
                 const handler = element && !element.disabled && handlers[element.dataset.action];
                 if (!handler) return;
                 if (type === "submit") event.preventDefault();
-                runAction(element, () => handler(element, event));
+                runAction(element, () => handler(element, event), type === "change");
             },
             { signal },
         );
@@ -26,8 +27,13 @@ function onActions(root, handlers, signal) {
     for (const type of ["change", "submit"]) listen(type, (target) => target.dataset.action && target);
 }
 
-async function runAction(element, work) {
-    if (element.getAttribute("aria-busy") === "true") return;
+const laterChanges = new WeakMap(); // of fields at work: the action for what they hold by now
+
+async function runAction(element, work, isChange) {
+    if (element.getAttribute("aria-busy") === "true") {
+        if (isChange) laterChanges.set(element, work);
+        return;
+    }
     try {
         const running = work();
         if (typeof running?.then !== "function") return;
@@ -38,6 +44,9 @@ async function runAction(element, work) {
     } finally {
         element.removeAttribute("aria-busy");
     }
+    const next = laterChanges.get(element);
+    laterChanges.delete(element);
+    if (next) await runAction(element, next, isChange);
 }
 
 // --- Dialogs ---

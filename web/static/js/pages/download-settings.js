@@ -13,12 +13,14 @@ const COOKIE_POLL_MS = 250;
 const COOKIE_PATIENCE_MS = 2000;
 
 const DOWNLOAD_SETTINGS_ACTIONS = {
-    saveDownloads: () => saveDownloadSettings(),
+    saveDownloads: () => void saveDownloadSettings(), // at once, also while another change is being saved
     browseCookies: browseCookieFile,
     siteLogin: ({ dataset }) => startCookieLogin(dataset.site),
     siteLogout: ({ dataset }) => clearCookieLogin(dataset.site),
     openCookieFolder,
 };
+
+let downloadSettings = null; // the whole record as it was last loaded or sent
 
 // What cannot be read is shown as if nothing were set; the next save mends it.
 async function loadDownloadSettings() {
@@ -29,7 +31,8 @@ async function loadDownloadSettings() {
 }
 
 async function showDownloadSettings() {
-    const { proxy, cookies_source: source } = await whileOpen(loadDownloadSettings());
+    downloadSettings = await whileOpen(loadDownloadSettings());
+    const { proxy, cookies_source: source } = downloadSettings;
     const saves = html`data-action="saveDownloads"`;
     fill(document.getElementById("downloadSettings"), [
         settingsCard("Proxy", html`
@@ -94,11 +97,13 @@ function showDependentFields() {
 async function saveDownloadSettings() {
     showDependentFields();
     const value = (id) => document.getElementById(id).value.trim();
+    const path = value("cookiesPath");
     const sources = {
         browser: { type: "browser", browser: value("cookiesBrowser") },
-        file: { type: "file", path: value("cookiesPath") },
+        file: path ? { type: "file", path } : downloadSettings.cookies_source, // the file comes next
     };
-    const chosen = {
+    const settings = {
+        ...downloadSettings,
         proxy: {
             enabled: document.getElementById("proxyEnabled").checked,
             http_proxy: value("httpProxy") || null,
@@ -106,9 +111,10 @@ async function saveDownloadSettings() {
         },
         cookies_source: sources[value("cookiesSource")] ?? null,
     };
-    if (chosen.cookies_source?.path === "") return; // the file comes next
+    if (JSON.stringify(settings) === JSON.stringify(downloadSettings)) return;
+    downloadSettings = settings;
     try {
-        await host.invoke("save_download_settings", { settings: { ...(await loadDownloadSettings()), ...chosen } });
+        await host.invoke("save_download_settings", { settings });
         toast(t("Settings saved"));
     } catch (error) {
         toast(displayError(error, t("Failed to save settings")), "error");

@@ -266,18 +266,19 @@ function experimentalSettings() {
 }
 
 async function saveExperimentalFeatures(box) {
-    const updates = { [box.name]: box.checked };
+    const isOn = box.checked;
+    const updates = { [box.name]: isOn };
     try {
         await api.put("/system/config", updates);
     } catch (error) {
-        box.checked = !box.checked;
+        box.checked = !isOn;
         toast(displayError(error, t("Save failed")), "error");
         return;
     }
     Object.assign(window._settingsData, updates);
     _applyExperimentalFeatures();
     toast(t("Settings saved successfully"));
-    if (box.name === "enable_video_download") await showDownloadTab();
+    if (box.name === "enable_video_download" && box.isConnected) await showDownloadTab();
 }
 
 // --- Account ---
