@@ -88,6 +88,8 @@ YtdlpRun prepare_ytdlp(const std::string& ytdlp, std::vector<std::string> argume
 std::string_view map_ytdlp_error(std::string_view errors)
 {
     auto has = [&](std::string_view text) { return errors.contains(text); };
+    if (has("cookies database") || has("unsupported platform")) // no such browser, or none for this system
+        return "ERR_DOWNLOAD_COOKIES_NOT_FOUND";
     if (has("DPAPI") || (has("decrypt") && has("cookie")))
         return "ERR_DOWNLOAD_COOKIES_DECRYPT";
     if (has("Could not copy") && has("cookie"))

@@ -220,6 +220,9 @@ TEST_CASE("Reasons of yt-dlp's failures")
              std::pair{"the cookie: failed to decrypt", "ERR_DOWNLOAD_COOKIES_DECRYPT"},
              std::pair{"Could not copy Chrome cookie database", "ERR_DOWNLOAD_COOKIES_LOCKED"},
              std::pair{"Could not copy Chrome Cookies", "ERR_DOWNLOAD_YTDLP_FAILED"},
+             std::pair{R"(FileNotFoundError: could not find chrome cookies database in "/home/a")",
+                       "ERR_DOWNLOAD_COOKIES_NOT_FOUND"},
+             std::pair{"ValueError: unsupported platform: linux", "ERR_DOWNLOAD_COOKIES_NOT_FOUND"}, // Safari
              std::pair{"ERROR: Unsupported URL: x", "ERR_DOWNLOAD_URL_UNSUPPORTED"},
              std::pair{"Fresh cookies (not necessarily logged in) are needed", "ERR_DOWNLOAD_SITE_BLOCKED"},
              std::pair{"[Errno 28] Kein Platz mehr", "ERR_DISK_FULL"},

@@ -8,7 +8,7 @@ const COOKIE_SITES = [
     ["twitter", "X", "x"],
     ["facebook", "Facebook", "book"],
 ];
-const COOKIE_BROWSERS = ["Chrome", "Firefox", "Safari", "Edge", "Opera", "Brave"];
+const COOKIE_BROWSERS = ["Chrome", "Firefox", "Edge", "Opera", "Brave"];
 const COOKIE_POLL_MS = 250;
 const COOKIE_PATIENCE_MS = 2000;
 
