@@ -4,6 +4,7 @@
 #include "download/cookie_login.h"
 #include "download/downloads.h"
 #include "download/past_downloads.h"
+#include "download/proxy.h"
 #include "download/video_info.h"
 #include "download/ytdlp.h"
 
@@ -79,6 +80,7 @@ std::vector<Command> download_commands()
                 }),
         command("save_download_settings", Runs::Inline, {"settings"},
                 [](const DownloadSettings& settings) -> Result<bool> {
+                    TRY(check_proxy(settings.proxy));
                     TRY(store_download_settings(settings));
                     return true;
                 }),

@@ -101,9 +101,9 @@ void recover_interrupted_downloads()
         if ((status != ProjectStatus::Processing && status != ProjectStatus::ExtractingAudio) ||
             is_downloading(member_or(*project, "download_id", "")))
             continue;
-        if (auto updated = update_project_status(member_or(*project, "id", ""), ProjectStatus::Failed);
-            !updated)
-            log_warn(LOG, "[Download] Failed to recover an interrupted download: {}", updated.error());
+        store_project_fields_surely(
+            member_or(*project, "id", ""),
+            {{"status", ProjectStatus::Failed}, {"error_message", "[ERR_DOWNLOAD_INTERRUPTED]"}});
     }
     for (const DownloadRecord& record : interrupted)
         remove_unfinished_folder(record);

@@ -1,5 +1,7 @@
 #include "download/proxy.h"
 
+#include <algorithm>
+
 #include <gio/gio.h>
 
 #include "base/log.h"
@@ -88,7 +90,9 @@ std::optional<std::string> complete_proxy_address(std::string_view text)
 {
     std::optional<Url> url =
         parse_url(text.contains("://") ? std::string(text) : fmt::format("http://{}", text));
-    if (!url || url->host.empty())
+    constexpr std::string_view KINDS[] = {"http", "https", "socks", "socks4", "socks4a", "socks5", "socks5h"};
+    if (!url || url->host.empty() || std::ranges::find(KINDS, url->scheme) == std::end(KINDS) ||
+        url->path != "/")
         return {};
     if (!url->port.empty())
         return url->text;
@@ -96,6 +100,14 @@ std::optional<std::string> complete_proxy_address(std::string_view text)
     const char* port = url->scheme.starts_with("socks") ? "1080" : url->scheme == "https" ? "443" : "80";
     std::string user = url->user.empty() ? "" : fmt::format("{}:{}@", url->user, url->password);
     return fmt::format("{}://{}{}:{}", url->scheme, user, url->host, port);
+}
+
+Result<> check_proxy(const ProxyConfig& proxy)
+{
+    for (const std::optional<std::string>& text : {proxy.http_proxy, proxy.socks_proxy})
+        if (proxy.enabled && text && !complete_proxy_address(*text))
+            return download_error("ERR_PROXY_INVALID"); // without the text, which may hold a password
+    return {};
 }
 
 std::string choose_thumbnail_proxy(const ProxyConfig& proxy)

@@ -18,8 +18,10 @@ std::optional<std::string> query_internet_setting(std::string_view name);
 using InternetSetting = std::function<std::optional<std::string>(std::string_view name)>;
 std::optional<std::string> detect_system_proxy(const InternetSetting& query = query_internet_setting);
 
-// With a scheme and a port; nothing when it names no host.
+// With a scheme and a port; nothing when it is no address of a proxy.
 std::optional<std::string> complete_proxy_address(std::string_view text);
+// Fails when a proxy that is on has been mistyped.
+Result<> check_proxy(const ProxyConfig& proxy);
 
 // For a client that fetches pictures: empty when there is none to set.
 std::string choose_thumbnail_proxy(const ProxyConfig& proxy);

@@ -102,7 +102,7 @@ std::string_view map_ytdlp_error(std::string_view errors)
         return "ERR_DISK_FULL";
     if (has("HTTP Error 404") || has("HTTP Error 410") || has("Video unavailable") || has("does not exist"))
         return "ERR_DOWNLOAD_NOT_FOUND";
-    if (has("Use --cookies") || has("Private video") || has("Sign in"))
+    if (has("HTTP Error 401") || has("Use --cookies") || has("Private video") || has("Sign in"))
         return "ERR_DOWNLOAD_SIGN_IN_NEEDED";
     if (has("<urlopen error") || has("Failed to resolve") || has("[Errno 104]") || has("timed out"))
         return "ERR_NETWORK";

@@ -296,6 +296,7 @@ TEST_CASE("What a killed program was fetching can be fetched again")
     }));
     recover_interrupted_downloads();
     CHECK(load_project_record(project).value()["status"] == 20);
+    CHECK(load_project_record(project).value()["error_message"] == "[ERR_DOWNLOAD_INTERRUPTED]");
     CHECK(record_of("12345678-1").status == DownloadStatus::Interrupted);
     CHECK_FALSE(path_exists(folder));
     CHECK(path_exists(user.home.path()));

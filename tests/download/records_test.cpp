@@ -147,7 +147,12 @@ TEST_CASE("Proxies: yt-dlp gets the user's as typed, pictures that or the deskto
     CHECK(complete_proxy_address("host:3128") == "http://host:3128/");
     CHECK(complete_proxy_address("http://host") == "http://host:80");
     CHECK(complete_proxy_address("socks5h://me:secret@host") == "socks5h://me:secret@host:1080");
-    CHECK_FALSE(complete_proxy_address("a b"));
+    for (std::string mistyped : {"a b", "a:99999", "a;3128", "http:/a:80", "http//a:80", "htp://a:80"}) {
+        CAPTURE(mistyped);
+        CHECK_FALSE(complete_proxy_address(mistyped));
+        CHECK(check_proxy({true, "a:1", mistyped}).error() == "[ERR_PROXY_INVALID]");
+        CHECK(check_proxy({false, mistyped, {}}));
+    }
 }
 
 TEST_CASE("Addresses are found in what users paste")
@@ -229,6 +234,8 @@ TEST_CASE("Reasons of yt-dlp's failures")
              std::pair{"ERROR: [generic] Unable to download webpage: HTTP Error 404: Not Found",
                        "ERR_DOWNLOAD_NOT_FOUND"},
              std::pair{"ERROR: [youtube] x: Private video. Sign in if you've been granted access",
+                       "ERR_DOWNLOAD_SIGN_IN_NEEDED"},
+             std::pair{"ERROR: Unable to download webpage: HTTP Error 401: Unauthorized",
                        "ERR_DOWNLOAD_SIGN_IN_NEEDED"},
              std::pair{"ERROR: Only for registered users. Use --cookies, --username",
                        "ERR_DOWNLOAD_SIGN_IN_NEEDED"},
