@@ -24,19 +24,28 @@ std::string desktop_proxy(GSettings* proxy, const char* protocol)
     return address;
 }
 
+// "host:port" alone would be spoken to as an HTTP proxy.
+std::optional<std::string> socks_address(const ProxyConfig& proxy)
+{
+    if (proxy.socks_proxy && !proxy.socks_proxy->contains("://"))
+        return "socks5://" + *proxy.socks_proxy;
+    return proxy.socks_proxy;
+}
+
 }
 
 void apply_proxy_environment(ProcessOptions& process, const ProxyConfig& proxy)
 {
     if (!proxy.enabled)
         return;
+    const std::optional<std::string> socks = socks_address(proxy);
     // Where the program's own environment has a name in small letters, that one would win.
-    if (proxy.http_proxy)
+    if (const std::optional<std::string>& web = proxy.http_proxy ? proxy.http_proxy : socks)
         for (const char* name : {"HTTP_PROXY", "HTTPS_PROXY", "http_proxy", "https_proxy"})
-            process.environment.emplace_back(name, *proxy.http_proxy);
-    if (proxy.socks_proxy)
-        for (const char* name : {"ALL_PROXY", "all_proxy"})
-            process.environment.emplace_back(name, *proxy.socks_proxy);
+            process.environment.emplace_back(name, *web);
+    if (socks)
+        for (const char* name : {"ALL_PROXY", "all_proxy"}) // which many versions of yt-dlp pass over
+            process.environment.emplace_back(name, *socks);
 }
 
 std::optional<std::string> query_internet_setting(std::string_view name)
@@ -114,7 +123,7 @@ std::string choose_thumbnail_proxy(const ProxyConfig& proxy)
 {
     std::optional<std::string> text = !proxy.enabled     ? detect_system_proxy()
                                       : proxy.http_proxy ? proxy.http_proxy
-                                                         : proxy.socks_proxy;
+                                                         : socks_address(proxy);
     if (!text)
         return "";
     std::optional<std::string> address = complete_proxy_address(*text);

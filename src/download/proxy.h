@@ -9,8 +9,8 @@
 #include "base/process.h"
 #include "download/download_settings.h"
 
-// Adds HTTP_PROXY, HTTPS_PROXY and ALL_PROXY, in both letter cases and as the user typed them, when the
-// user's proxy is on.
+// Adds HTTP_PROXY, HTTPS_PROXY and ALL_PROXY, in both letter cases, when the user's proxy is on. A SOCKS
+// proxy alone serves for all.
 void apply_proxy_environment(ProcessOptions& process, const ProxyConfig& proxy);
 
 // The desktop's setting "ProxyEnable" ("1" when on) or "ProxyServer" ("http=host:port;https=host:port").

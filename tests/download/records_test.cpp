@@ -1,3 +1,5 @@
+#include <map>
+
 #include <doctest/doctest.h>
 
 #include "account/user_data.h"
@@ -114,17 +116,25 @@ TEST_CASE("A guest's downloads are found again after the sign-in")
     CHECK(fs::path(record.file_path).parent_path() == record.download_dir);
 }
 
-TEST_CASE("Proxies: yt-dlp gets the user's as typed, pictures that or the desktop's")
+TEST_CASE("Proxies: yt-dlp gets the user's, pictures that or the desktop's")
 {
     ProcessOptions process;
     apply_proxy_environment(process, {false, "http://a", "socks5://b"});
     CHECK(process.environment.empty());
     apply_proxy_environment(process, {true, {}, "b:1"});
     // In both letter cases, since yt-dlp prefers small letters and the desktop may have set those.
-    CHECK(process.environment ==
-          std::vector<std::pair<std::string, std::string>>{{"ALL_PROXY", "b:1"}, {"all_proxy", "b:1"}});
-    apply_proxy_environment(process, {true, "a", {}});
-    CHECK(process.environment.size() == 6);
+    using Variables = std::map<std::string, std::string>;
+    const std::string socks = "socks5://b:1";
+    CHECK(Variables(process.environment.begin(), process.environment.end()) ==
+          Variables{{"HTTP_PROXY", socks},
+                    {"http_proxy", socks},
+                    {"HTTPS_PROXY", socks},
+                    {"https_proxy", socks},
+                    {"ALL_PROXY", socks},
+                    {"all_proxy", socks}});
+    process.environment.clear();
+    apply_proxy_environment(process, {true, "a", "b:1"});
+    CHECK(Variables(process.environment.begin(), process.environment.end()).at("https_proxy") == "a");
 
     using Text = std::optional<std::string>;
     struct Case {
