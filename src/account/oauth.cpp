@@ -161,7 +161,7 @@ Result<Json> exchange_code(const std::string& code, const std::stop_token& stop)
         return coded_failure("ERR_NETWORK", "oauth exchange request failed: {}", reply.error());
     Json answer = parse_json(reply->body).value_or(Json{{"success", false}, {"error_code", "ERR_INTERNAL"}});
     if (!reply->ok()) { // the page reads the service's reason
-        log_warn(LOG, "[OAuth] exchange rejected ({}): {}", reply->status, reply_for_log(request, *reply));
+        log_warn(LOG, "[OAuth] exchange rejected ({}): {}", reply->status, code_in_reply(*reply));
         return answer;
     }
     Result<std::string> token = required_member<std::string>(answer, "token");

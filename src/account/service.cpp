@@ -27,18 +27,18 @@ Result<> validate_api_path(std::string_view path)
     return {};
 }
 
-ErrorText backend_error(const HttpRequest& request, const HttpResponse& reply, std::string_view kind)
+ErrorText backend_error(const HttpResponse& reply, std::string_view kind)
 {
-    log_error(LOG, "[User] Backend {}error ({}): {}", kind, reply.status, reply_for_log(request, reply));
+    log_error(LOG, "[User] Backend {}error ({}): {}", kind, reply.status, code_in_reply(reply));
     return fmt::format("Backend error ({}): {}", reply.status, reply.body);
 }
 
-Result<Json> read_reply(const HttpRequest& request, const HttpResponse& reply, std::string_view token = "")
+Result<Json> read_reply(const HttpResponse& reply, std::string_view token = "")
 {
     if (reply.status == 401)
         forget_refused_token(token);
     if (!reply.ok())
-        return std::unexpected(backend_error(request, reply, ""));
+        return std::unexpected(backend_error(reply, ""));
     Result<Json> value = parse_json(reply.body);
     if (!value) {
         log_error(LOG, "[User] Failed to parse response: {}", value.error());
@@ -92,6 +92,18 @@ void set_json_body(HttpRequest& request, const Json& body)
     request.body = json_text(body);
 }
 
+std::string code_in_reply(const HttpResponse& reply)
+{
+    const Json body = parse_json(reply.body).value_or(Json());
+    for (const char* key : {"error_code", "error"}) {
+        std::string code = member_or(body, key, "");
+        if (code.starts_with("ERR_") &&
+            code.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_") == code.npos)
+            return code;
+    }
+    return "no code";
+}
+
 std::string reply_for_log(const HttpRequest& request, const HttpResponse& reply)
 {
     std::vector<std::string> sent;
@@ -128,7 +140,7 @@ Result<Json> backend_get_json(std::string_view path, std::string_view token, std
 {
     HttpRequest request = TRY(authorized_request("GET", path, token, stop));
     HttpResponse reply = TRY(send_with_retry(request));
-    return read_reply(request, reply, token);
+    return read_reply(reply, token);
 }
 
 Result<Json> backend_post_json(std::string_view path, std::string_view token, const Json& body,
@@ -138,7 +150,7 @@ Result<Json> backend_post_json(std::string_view path, std::string_view token, co
     set_json_body(request, body);
     Result<HttpResponse> reply =
         attempts == Attempts::Once ? backend_http_client().send(request) : send_with_retry(request);
-    return reply ? read_reply(request, *reply, token) : network_error(reply.error());
+    return reply ? read_reply(*reply, token) : network_error(reply.error());
 }
 
 Result<Json> backend_put_json(std::string_view path, std::string_view token, const Json& body,
@@ -147,7 +159,7 @@ Result<Json> backend_put_json(std::string_view path, std::string_view token, con
     HttpRequest request = TRY(authorized_request("PUT", path, token, stop));
     set_json_body(request, body);
     Result<HttpResponse> reply = backend_http_client().send(request);
-    return reply ? read_reply(request, *reply, token) : network_error(reply.error());
+    return reply ? read_reply(*reply, token) : network_error(reply.error());
 }
 
 Result<Json> backend_post_public_json(std::string_view path, const Json& body, std::stop_token stop)
@@ -158,9 +170,9 @@ Result<Json> backend_post_public_json(std::string_view path, const Json& body, s
     Result<HttpResponse> reply = backend_http_client().send(request);
     if (!reply)
         return network_error(reply.error());
-    Json value = TRY(read_reply(request, *reply));
+    Json value = TRY(read_reply(*reply));
     if (value.is_object() && value.value("success", Json()) == false)
-        return std::unexpected(backend_error(request, *reply, "business "));
+        return std::unexpected(backend_error(*reply, "business "));
     return value;
 }
 

@@ -41,7 +41,10 @@ std::unexpected<ErrorText> not_logged_in();
 std::string backend_api_url(std::string_view path);         // "<service address>/api/<path>"
 void set_json_body(HttpRequest& request, const Json& body); // and its Content-Type
 
-// A service that refuses a request may quote it: every text that was sent is taken out of the reply's body.
+// The code with which the service refused. All that is logged where a password was sent: the rest of the
+// reply may quote it, in whatever spelling.
+std::string code_in_reply(const HttpResponse& reply);
+// The reply's body for calls without one; every text that was sent is taken out.
 std::string reply_for_log(const HttpRequest& request, const HttpResponse& reply);
 
 // For callers that send on their own; each client keeps its connections.

@@ -190,6 +190,9 @@ TEST_CASE("No token, password or code reaches the log")
     // Services quote what they refuse, and proxies what they were sent.
     start.service.answer("login", 422, R"({"input":{"password":"Secret12"}})");
     (void)login("ann@example.org", "Secret12");
+    start.service.answer("login", 422, R"({"error":"ERR_X","input":"\"Secret\u00e9"})");
+    (void)login("ann@example.org", "\"Secreté");
+    CHECK(log.contains("(422): ERR_X"));
     start.service.answer("", 500, "GET with Authorization: Bearer " + token);
     (void)get_user_info();
     (void)update_nickname("Ann");
@@ -198,7 +201,7 @@ TEST_CASE("No token, password or code reaches the log")
     start.service.mend();
     (void)logout();
     for (const std::string& line : log.lines()) {
-        CHECK_FALSE(line.contains("Secret12"));
+        CHECK_FALSE(line.contains("Secret"));
         CHECK_FALSE(line.contains(token.substr(0, 20)));
     }
 }
