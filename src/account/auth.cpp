@@ -131,8 +131,8 @@ std::optional<std::string> load_auth_token()
     if (check.outcome == TokenCheck::ExpiresAt) {
         std::int64_t now = seconds_now();
         if (check.expiry <= now) {
-            log_warn(LOG, "[Auth] Token expired (exp={}), clearing credentials", check.expiry);
-            (void)clear(store);
+            // The clock may be wrong; the token serves again once it is right.
+            log_warn(LOG, "[Auth] Token expired (exp={})", check.expiry);
             return {};
         }
         if (check.expiry - now <= REFRESH_MARGIN_SECONDS) {
@@ -168,6 +168,8 @@ Result<> save_auth_token(const std::string& token, const std::string& email)
         log_warn(LOG, "[Auth] JWT signature verification failed, rejecting token");
         return coded_failure("ERR_AUTH_REQUIRED", "Invalid authentication token");
     }
+    if (check.outcome == TokenCheck::ExpiresAt && check.expiry <= seconds_now())
+        return coded_failure("ERR_CLOCK_WRONG", "The new token has expired already (exp={})", check.expiry);
     std::error_code error;
     fs::create_directories(store.file.parent_path(), error);
     if (error)

@@ -17,7 +17,8 @@ std::optional<std::string> load_auth_token();
 // The address that the current token was stored with; empty when it was stored without.
 std::optional<std::string> signed_in_email();
 
-// Makes this the current token. One whose signature is wrong is refused before anything is written.
+// Makes this the current token. One whose signature is wrong is refused before anything is written, and so is
+// one that has expired: the service has just made it, so this computer's clock is ahead.
 Result<> save_auth_token(const std::string& token, const std::string& email);
 
 // Fails, and keeps the token, when the file cannot be deleted.

@@ -50,6 +50,8 @@ Result<Json> read_reply(const HttpResponse& reply, std::string_view token = "")
 std::unexpected<ErrorText> network_error(const ErrorText& reason)
 {
     log_error(LOG, "[User] Request failed: {}", reason);
+    if (reason.contains("certificate has expired") || reason.contains("certificate is not yet valid"))
+        return coded_failure("ERR_CLOCK_WRONG", "The service's certificate is not valid on this date");
     return coded_failure("ERR_NETWORK", "Network error");
 }
 

@@ -95,9 +95,14 @@ TEST_CASE("Old, nearly old and broken tokens")
     REQUIRE(save_auth_token(ending, ""));
     CHECK(load_auth_token() == ending);
 
-    REQUIRE(save_auth_token(token_expiring_in(-1), ""));
+    // With a clock that is ahead, a new one looks old, and so does the one that was kept.
+    CHECK(save_auth_token(token_expiring_in(-1), "").error().starts_with("[ERR_CLOCK_WRONG]"));
+    CHECK(load_auth_token() == ending);
+    const std::string old = fmt::format(R"({{"token":"{}","email":""}})", token_expiring_in(-1));
+    REQUIRE(write_file(file, old));
+    start.restart();
     CHECK_FALSE(load_auth_token());
-    CHECK_FALSE(fs::exists(file));
+    CHECK(*read_file(file) == old);
 
     for (const char* text : {"", "{", R"({"token":"a"})", R"({"token":"","email":""})",
                              R"({"token":"a","token":"b","email":""})", R"({"token":1,"email":""})"}) {
