@@ -39,8 +39,9 @@ JsonRecord answer_sync_status()
             {"message", known == std::end(SYNC_MESSAGES) ? "Waiting for sync..." : known->second}};
 }
 
-JsonRecord answer_system_roles()
+JsonRecord answer_system_roles(const CallContext& call)
 {
+    await_system_roles(call.stop);
     const RoleLibrary library = get_system_roles();
     JsonRecord categories = JsonRecord::array();
     for (const RoleLibrary::Category& category : library.categories)
@@ -111,7 +112,7 @@ std::vector<Command> record_commands()
                     return JsonRecord{{"local_path", path}};
                 }),
         command("get_sample_sync_status", Runs::Inline, {}, answer_sync_status),
-        command("get_system_roles", Runs::Inline, {}, answer_system_roles),
+        command("get_system_roles", Runs::Task, {}, answer_system_roles),
         command("download_system_role_audio", Runs::Task, {"lang", "id"},
                 [](const std::string& language, const std::string& id) -> Result<JsonRecord> {
                     std::filesystem::path file = TRY(fetch_role_audio(language, id));

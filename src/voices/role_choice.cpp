@@ -22,6 +22,7 @@ std::optional<std::string> choose_builtin_role(std::string_view language, std::s
                                                std::span<const std::string> used)
 {
     const std::string role_language = normalize_language_code(language);
+    await_system_roles();
     const std::vector<SystemRole> roles = load_role_metadata(role_language);
     if (roles.empty()) {
         log_info(LOG, "[Pipeline] No role metadata for lang={} (role library not synced?)", role_language);

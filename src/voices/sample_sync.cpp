@@ -2,6 +2,7 @@
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/tasks.h"
 #include "voices/system_roles.h"
 
 namespace {
@@ -46,17 +47,22 @@ Result<> sync_file(const S3Client& client, const fs::path& file, const std::stri
 void sync_system_role_index(std::stop_token stop, const S3Client& client)
 {
     set_sample_sync_status("syncing");
-    std::vector<std::string> files = {"manifest.json"};
+    std::vector<std::string> files;
     for (const char* language : ROLE_AUDIO_LANGUAGES)
         files.push_back(fmt::format("{}/metadata.json", language));
+    files.emplace_back("manifest.json"); // last: it tells that the others have been there
     const fs::path folder = system_roles_dir();
     if (!client.configured())
         log_warn(LOG, "[RoleSync] The object storage is not configured");
     else
-        for (const std::string& file : files)
-            if (!stop.stop_requested())
-                if (Result<> synced = sync_file(client, folder / file, "system_roles/" + file, stop); !synced)
-                    log_warn(LOG, "[RoleSync] Failed to sync {}: {}", file, synced.error());
+        for (const std::string& file : files) {
+            Result<> synced = sync_file(client, folder / file, "system_roles/" + file, stop);
+            if (synced)
+                continue;
+            log_warn(LOG, "[RoleSync] Failed to sync {}: {}", file, synced.error());
+            if (stop.stop_requested() || synced.error().kind == ErrorKind::Passing)
+                break; // without a network the others would take as long to fail
+        }
     if (path_exists(folder / "manifest.json")) {
         set_sample_sync_status("done");
         log_info(LOG, "[RoleSync] Role index sync completed");
@@ -64,6 +70,27 @@ void sync_system_role_index(std::stop_token stop, const S3Client& client)
         set_sample_sync_status("failed");
         log_error(LOG, "[RoleSync] No manifest at {} — role library unavailable", folder.string());
     }
+}
+
+void await_system_roles(std::stop_token stop, const S3Client& client)
+{
+    using namespace std::chrono_literals;
+    constexpr auto PATIENCE = 5s; // a few small files
+    if (path_exists(system_roles_dir() / "manifest.json"))
+        return;
+    const std::string last = sync_status.with(
+        [](std::string& status) { return std::exchange(status, status == "failed" ? "pending" : status); });
+    if (last == "failed")
+        background_tasks().spawn("roles-syncer", [&client](std::stop_token ends) {
+            sync_system_role_index(std::move(ends), client);
+        });
+    auto is_at_work = [] {
+        const std::string status = get_sample_sync_status();
+        return status == "pending" || status == "syncing";
+    };
+    for (auto end = std::chrono::steady_clock::now() + PATIENCE;
+         is_at_work() && std::chrono::steady_clock::now() < end && wait_for(stop, 50ms);)
+        ;
 }
 
 void set_sample_sync_status(std::string status)

@@ -61,6 +61,9 @@ Result<std::filesystem::path> fetch_role_audio(std::string_view language, std::s
 // Brings the library's index files up to date, once at each start. Only logs, and tells the status below.
 void sync_system_role_index(std::stop_token stop, const S3Client& client = shared_s3_client());
 
+// For whoever needs the library where the start could not fetch it: tries again, and waits some seconds.
+void await_system_roles(std::stop_token stop = {}, const S3Client& client = shared_s3_client());
+
 // How far that is: "" before it begins, "pending", "syncing", "done", "failed".
 void set_sample_sync_status(std::string status);
 std::string get_sample_sync_status();

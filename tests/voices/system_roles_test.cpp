@@ -75,7 +75,7 @@ TEST_CASE("the library's index is brought up to date at the start")
 
     library.serve("manifest.json", {.bytes = "{}"});
     library.serve("en/metadata.json", {.bytes = "first"});
-    sync_system_role_index({}, library.client);
+    await_system_roles({}, library.client); // somebody asks once the storage is in reach
     CHECK(get_sample_sync_status() == "done");
     CHECK(read_file(library.folder / "en/metadata.json") == "first");
 

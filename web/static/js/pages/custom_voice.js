@@ -82,8 +82,8 @@ function drawVoiceSection(id, count, list) {
 async function loadVoiceLists() {
     try {
         const { custom_voices: voices } = await whileOpen(api.get("/custom-voice/"));
-        await whileOpen(loadSystemRoles());
         drawCustomVoices(voices ?? {});
+        await whileOpen(loadSystemRoles()); // which may have to come from the internet first
         drawSystemVoices();
     } catch (error) {
         showError(displayError(error, t("Load failed")), "voice", { level: "modal", error });
