@@ -7,13 +7,15 @@
 namespace {
 
 // A message is the command's name, a line feed and the arguments; an answer begins with "+" or "-".
+// It comes as the message's failure, the only reply that WebKit takes as plain text.
 constexpr const char* HOST_OBJECT = R"(
 (() => {{
     const channel = window.webkit.messageHandlers.lumastra;
     const isBytes = (value) => value instanceof ArrayBuffer || ArrayBuffer.isView(value);
 
     async function invoke(command, args = {{}}) {{
-        const answer = await channel.postMessage(`${{command}}\n${{isBytes(args) ? "" : JSON.stringify(args)}}`);
+        const message = `${{command}}\n${{isBytes(args) ? "" : JSON.stringify(args)}}`;
+        const answer = await channel.postMessage(message).catch((reply) => reply.message);
         if (answer[0] === "-") throw answer.slice(1);
         return JSON.parse(answer.slice(1));
     }}
@@ -34,14 +36,6 @@ struct Bridge {
     std::function<void(PageCall)> on_call;
 };
 
-void send_reply(WebKitScriptMessageReply* reply, JSCContext* context, const Result<std::string>& json)
-{
-    std::string text = json ? "+" + *json : "-" + json.error();
-    JSCValue* value = jsc_value_new_string(context, text.c_str());
-    webkit_script_message_reply_return_value(reply, value);
-    g_object_unref(value);
-}
-
 gboolean on_message(WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* reply,
                     gpointer data)
 {
@@ -52,13 +46,13 @@ gboolean on_message(WebKitUserContentManager*, JSCValue* message, WebKitScriptMe
     std::size_t end = std::min(text.find('\n'), text.size());
     std::string arguments = text.substr(std::min(end + 1, text.size()));
 
+    // Nothing of JavaScript may be kept until the answer: WebKit drops its engine in this process when idle
+    // and starts another, and two of them destroy each other's memory.
     webkit_script_message_reply_ref(reply);
-    auto* context = static_cast<JSCContext*>(g_object_ref(jsc_value_get_context(message)));
-    auto answer = [reply, context](Result<std::string> json) {
-        post_to_gtk([reply, context, json = std::move(json)] {
-            send_reply(reply, context, json);
+    auto answer = [reply](Result<std::string> json) {
+        post_to_gtk([reply, text = json ? "+" + *json : "-" + json.error()] {
+            webkit_script_message_reply_return_error_message(reply, text.c_str());
             webkit_script_message_reply_unref(reply);
-            g_object_unref(context);
         });
     };
     bridge->on_call({text.substr(0, end), std::move(arguments), bridge->window, Reply(std::move(answer))});
