@@ -76,6 +76,8 @@ test("The focus stays where the user works", async (t) => {
     const hasFocus = (selector) => app.waitUntil(`return document.activeElement.matches(${JSON.stringify(selector)})`);
     await app.click(".card-new-project");
     await hasFocus("#projectName");
+    await app.run("targetLang.focus(); await new Promise((done) => setTimeout(done, 1000))"); // WebKit draws late after a start
+    await hasFocus("#targetLang");
     await app.click("[data-action=back]");
     await app.click(".project-card [data-action=rename]");
     await app.type("#newProjectName", "Mountains\n");

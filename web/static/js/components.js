@@ -148,10 +148,13 @@ function topModal() {
 
 function focusFirst(modal) {
     if (modal.contains(document.activeElement)) return;
-    const field = modal.querySelector("input:not([type=hidden], [type=radio], [type=checkbox], :disabled), textarea");
-    const target = field ?? modal.querySelector(".btn-primary:not(:disabled), [data-autofocus]") ?? modal;
+    const target =
+        modal.querySelector("[data-autofocus]") ??
+        modal.querySelector("input:not([type=hidden], [type=radio], [type=checkbox], :disabled), textarea") ??
+        modal.querySelector(".btn-primary:not(:disabled)") ??
+        modal;
     target.focus();
-    field?.select?.();
+    target.select?.();
 }
 
 function keepFocusInside(modal, event) {

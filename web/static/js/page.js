@@ -58,7 +58,8 @@ async function untilSaved() {
 //   actions      what the clicks on it do: see onActions
 //   onLeave      saves what must not be lost; may take its time
 //   onLanguage   puts the page into another language; without it the page is opened anew
-// A field with "autofocus" has the focus at first.
+// A field with "data-autofocus" has the focus at first; WebKit would give it to one with "autofocus" once more, when the
+// user types elsewhere already.
 // Answers {root, signal}.
 function showPage(markup, { actions = {}, onLeave = null, onLanguage } = {}) {
     if (currentPage.root) beginPage(currentPage.route);
@@ -90,7 +91,7 @@ function showFrame({ layout, page }, root) {
     shownView = view;
     if (isNew) app.scrollTop = 0;
     // Keys go on working on what shows now.
-    const first = isNew && root.querySelector("[autofocus]");
+    const first = isNew && root.querySelector("[data-autofocus]");
     if (first || currentPage.hadFocus) (first || app).focus({ preventScroll: true });
 }
 

@@ -7,7 +7,7 @@ function renderCustomVoiceNew() {
             <div class="page new-voice-page">
                 <a class="back-link" href="#/custom-voice">${icon("chevronLeft", 16)}${t("Voice Roles")}</a>
                 <form class="card" id="newVoiceForm" data-action="create" novalidate>
-                    ${textField({ id: "voiceName", label: t("Name"), placeholder: t("Role Name"), attributes: "required autofocus" })}
+                    ${textField({ id: "voiceName", label: t("Name"), placeholder: t("Role Name"), attributes: "required data-autofocus" })}
                     ${selectField({
                         id: "voiceLanguage",
                         label: t("Language"),

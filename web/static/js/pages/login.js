@@ -21,7 +21,7 @@ function renderLogin() {
                     label: t("Email"),
                     value: accountErrand.email,
                     errorId: "loginEmailError",
-                    attributes: html`type="email" autocomplete="username" autofocus`,
+                    attributes: html`type="email" autocomplete="username" data-autofocus`,
                     placeholder: "name@example.com",
                 })}
                 ${passwordField({

@@ -21,7 +21,7 @@ async function showNewProjectForm() {
                         id: "projectName",
                         label: t("Project name"),
                         placeholder: t("Project name"),
-                        attributes: "required autofocus",
+                        attributes: "required data-autofocus",
                     })}
                     ${pathField({
                         id: "sourcePathDisplay",

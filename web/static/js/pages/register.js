@@ -5,7 +5,7 @@ function renderRegister() {
         html`
             <h2 class="page-title">${t("Create Account")}</h2>
             <form id="registerForm" data-action="register" novalidate>
-                ${textField({ id: "regNickname", label: t("Nickname"), attributes: html`maxlength="30" autocomplete="nickname" autofocus` })}
+                ${textField({ id: "regNickname", label: t("Nickname"), attributes: html`maxlength="30" autocomplete="nickname" data-autofocus` })}
                 ${textField({
                     id: "regEmail",
                     label: t("Email"),

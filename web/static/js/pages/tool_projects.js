@@ -42,7 +42,6 @@ function showToolProjectCreationForm(tool, type, onCreated) {
         button.disabled = !sourceField.value.trim();
     };
     sourceField.addEventListener("input", checkSource);
-    setTimeout(() => dialog.body.querySelector("[data-autofocus]").focus(), 100);
 
     onActions(dialog.modal, {
         browse: async () => {
