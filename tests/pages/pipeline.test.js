@@ -175,3 +175,13 @@ test("After a run the page goes on by itself, unless the user has", async () => 
         assert.equal(page.window.location.hash, address);
     }));
 });
+
+test("Five silent minutes let a run seem stuck, a computer that slept does not", async () => {
+    const page = await openRun({ status: 21 });
+    page.run("Date.now = () => 9e12"); // a night later
+    const lookAgain = page.run("warnOfSilence"); // every ten seconds
+    for (let look = 1; look <= 30; look++) lookAgain();
+    assert.equal(page.text(".toast"), undefined);
+    lookAgain();
+    assert.match(page.text(".toast"), /seems to be stuck/);
+});

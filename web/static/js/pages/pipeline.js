@@ -20,7 +20,7 @@ function newRun(project) {
         ended: null, // "finished", "paused", "error" or "cancelled"
         download: null, // the model that arrives: {bytes, time, rate}
         announcedModels: new Set(),
-        lastEvent: Date.now(),
+        silenceMs: 0, // since the last event
         detach: [], // what ends the listening
         loads: 0, // of the record; an older answer says nothing any more
         refusal: null, // the error for which it did not start
@@ -267,7 +267,7 @@ function drawRunSoon() {
 async function attachProgressChannel() {
     _detachProgressChannel();
     const { projectId } = pipelineRun;
-    pipelineRun.lastEvent = Date.now();
+    pipelineRun.silenceMs = 0;
     if (!host.present()) {
         const timer = setInterval(() => (pipelineRun.ended ? _detachProgressChannel() : reloadRun(projectId)), POLL_PERIOD_MS);
         pipelineRun.detach.push(() => clearInterval(timer));
@@ -302,8 +302,9 @@ function _modelDlDetailViewActive() {
 }
 
 function warnOfSilence() {
-    if (pipelineRun.ended || Date.now() - pipelineRun.lastEvent <= SILENCE_LIMIT_MS) return;
-    pipelineRun.lastEvent = Date.now();
+    pipelineRun.silenceMs += WATCHDOG_PERIOD_MS; // a clock would count the hours in which the computer slept
+    if (pipelineRun.ended || pipelineRun.silenceMs <= SILENCE_LIMIT_MS) return;
+    pipelineRun.silenceMs = 0;
     toast(
         pipelineRun.download
             ? t("Model download stalled. Check your network connection.")
@@ -336,7 +337,7 @@ const RUN_EVENTS = {
 };
 
 function takeRunEvent(payload) {
-    pipelineRun.lastEvent = Date.now();
+    pipelineRun.silenceMs = 0;
     if (!payload?.event) {
         console.warn("[Pipeline] Not an event:", payload);
         return;
@@ -468,7 +469,7 @@ function leaveSoon(path) {
 
 function takeModelProgress(progress) {
     if (!progress?.state) return;
-    pipelineRun.lastEvent = Date.now();
+    pipelineRun.silenceMs = 0;
     const isOver = ["done", "failed"].includes(progress.state);
     const step = pipelineRun.ended
         ? null
