@@ -13,6 +13,7 @@
 #include "shell/file_dialogs.h"
 #include "shell/known_folders.h"
 #include "shell/openers.h"
+#include "shell/quit_gate.h"
 
 namespace {
 
@@ -122,7 +123,12 @@ std::vector<Command> window_services()
 std::vector<Command> event_services()
 {
     return {
-        command("plugin:event|listen", Runs::Inline, {"event"}, page_listens_for),
+        command("plugin:event|listen", Runs::Inline, {"event"},
+                [](const std::string& event) {
+                    page_listens_for(event);
+                    if (event == "confirm-quit")
+                        quit_gate().page_listens();
+                }),
         command("plugin:event|unlisten", Runs::Inline, {"event"}, [](const std::string&) {}),
         command("plugin:event|emit", Runs::Inline, {"event", "payload"},
                 [](const std::string& event, const std::optional<Json>& payload) {

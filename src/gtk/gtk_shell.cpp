@@ -295,6 +295,10 @@ private:
 
     void build_window(WindowOptions options);
     WebKitWebView* new_page_view(const std::string& label);
+    static void open_page(const Window& window)
+    {
+        webkit_web_view_load_uri(window.view, (PAGE_ORIGIN + window.options.page).c_str());
+    }
     void connect_window(Window& window);
     void answer_page(WebKitURISchemeRequest* request);
     void allow_automation();
@@ -432,7 +436,7 @@ void RealGtkShell::build_window(WindowOptions options)
     connect_window(window);
     gtk_container_add(GTK_CONTAINER(window.widget), GTK_WIDGET(window.view));
     if (window.shows_our_page())
-        webkit_web_view_load_uri(window.view, (PAGE_ORIGIN + wanted.page).c_str());
+        open_page(window);
     gtk_widget_show_all(GTK_WIDGET(window.widget));
 }
 
@@ -457,10 +461,10 @@ void RealGtkShell::connect_window(Window& window)
     g_signal_connect(window.widget, "window-state-event", G_CALLBACK(on_state), &window);
     g_signal_connect(window.widget, "delete-event", G_CALLBACK(on_close), this);
     g_signal_connect(window.widget, "destroy", G_CALLBACK(on_destroyed), this);
+    g_signal_connect(window.view, "web-process-terminated", G_CALLBACK(on_page_crashed), this);
     if (!window.shows_our_page())
         return;
     g_signal_connect(window.view, "notify::title", G_CALLBACK(on_title), window.widget);
-    g_signal_connect(window.view, "web-process-terminated", G_CALLBACK(on_page_crashed), this);
     g_signal_connect(window.view, "decide-policy", G_CALLBACK(on_navigation), this);
     g_signal_connect(window.view, "drag-data-received", G_CALLBACK(on_dragged_data), nullptr);
     g_signal_connect(window.view, "context-menu", G_CALLBACK(on_context_menu), nullptr);
@@ -539,11 +543,19 @@ void RealGtkShell::on_destroyed(GtkWidget* widget, RealGtkShell* shell)
     gone->report(WindowEvent::Destroyed);
 }
 
-// The window would stay empty. What runs in the program goes on; the page finds it again.
+// The window would stay empty. What runs in the program goes on; the main page finds it again, and opens the
+// others anew.
 void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminationReason reason,
                                    RealGtkShell* shell)
 {
-    log_error(LOG, "[Window] The page's process ended (reason {})", int(reason));
+    Window* window = shell->find(gtk_widget_get_toplevel(GTK_WIDGET(view)));
+    if (!window)
+        return;
+    log_error(LOG, "[Window] The process behind the window \"{}\" ended (reason {})", window->options.label,
+              int(reason));
+    if (window->options.label != MAIN_WINDOW)
+        return gtk_window_close(window->widget);
+
     std::vector<gint64>& crashes = shell->m_page_crashes;
     std::erase_if(crashes,
                   [now = g_get_monotonic_time()](gint64 time) { return now - time > CRASHES_COUNT_FOR_US; });
@@ -552,9 +564,8 @@ void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminat
         return webkit_web_view_reload(view);
 
     crashes.clear();
-    GtkWidget* question =
-        gtk_message_dialog_new(GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view))), GTK_DIALOG_MODAL,
-                               GTK_MESSAGE_ERROR, GTK_BUTTONS_NONE, "Lumastra cannot show its page");
+    GtkWidget* question = gtk_message_dialog_new(window->widget, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR,
+                                                 GTK_BUTTONS_NONE, "Lumastra cannot show its page");
     gtk_message_dialog_format_secondary_text(
         GTK_MESSAGE_DIALOG(question),
         "The page has crashed several times in a row. Work that is under way goes on. If trying again does "
@@ -563,14 +574,15 @@ void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminat
     gtk_dialog_add_buttons(GTK_DIALOG(question), "Quit", GTK_RESPONSE_CLOSE, "Try again", GTK_RESPONSE_OK,
                            nullptr);
     gtk_dialog_set_default_response(GTK_DIALOG(question), GTK_RESPONSE_OK);
-    auto answer = +[](GtkDialog* dialog, int response, WebKitWebView* page) {
+    // The start page, since the one that showed may be the reason. It also asks before work is given up.
+    auto answer = +[](GtkDialog* dialog, int response, RealGtkShell* self) {
         gtk_widget_destroy(GTK_WIDGET(dialog));
+        if (Window* main = self->find(MAIN_WINDOW))
+            open_page(*main);
         if (response == GTK_RESPONSE_CLOSE)
-            ::raise(SIGTERM); // the page cannot ask whether to quit
-        else
-            webkit_web_view_reload(page);
+            self->request_exit(0);
     };
-    g_signal_connect_object(question, "response", G_CALLBACK(answer), view, GConnectFlags(0));
+    g_signal_connect(question, "response", G_CALLBACK(answer), shell);
     gtk_widget_show(question);
 }
 

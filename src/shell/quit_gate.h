@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/guarded.h"
+
 class QuitGate
 {
 public:
@@ -14,11 +16,14 @@ public:
     // answer never keeps the program open.
     bool may_quit(std::optional<std::string_view> work);
 
+    // A page that was loaded meanwhile knows nothing of an open question, and gets it, too.
+    void page_listens();
+
     // The page's answer. After "yes" every request is let through.
     void answer(bool accept);
 
 private:
-    std::atomic<bool> m_asking = false;
+    Guarded<std::optional<std::string>> m_question; // the open one
     std::atomic<bool> m_confirmed = false;
 };
 

@@ -87,17 +87,22 @@ test("Size, place and what pages store outlive the program", async (t) => {
     assert.deepEqual(place(), left);
 });
 
-test("Closing the window while a project is processed asks first", async (t) => {
+// With a project whose run lasts as long as the test needs.
+async function openBusyProgram(t) {
     const home = makeHome();
     const film = makeFilm(path.join(home, "film.mp4"));
-    const slow = path.join(home, "ffmpeg"); // keeps the run busy for as long as the test needs
+    const slow = path.join(home, "ffmpeg");
     writeFileSync(slow, `#!/bin/sh\ncase "$*" in *.wav*) exec sleep 60;; *) exec ffmpeg "$@";; esac\n`, { mode: 0o755 });
-
     const app = await openLumastra(t, { home, env: { FFMPEG: slow } });
     const { id } = await app.invoke("create_project", {
         data: { name: "Holidays", project_type: 3, source_file: film, source_language: "en" },
     });
     await app.invoke("start_pipeline", { projectId: id });
+    return app;
+}
+
+test("Closing the window while a project is processed asks first", async (t) => {
+    const app = await openBusyProgram(t);
     app.desktop("windowminimize", "--sync");
     await app.invoke("quit_app"); // as by "Close" in the taskbar
     await app.waitForText("A task is still running. Quit anyway?");
@@ -113,14 +118,24 @@ test("Closing the window while a project is processed asks first", async (t) => 
 });
 
 test("A page that crashes again and again is not loaded for ever: the screen says so", async (t) => {
-    const app = await openLumastra(t);
+    const app = await openBusyProgram(t);
+    const starts = () => app.log().split("] first page").length;
+    await app.invoke("open_video_preview_window", { currentTime: 0, wasPlaying: false, origTitle: "Source", targTitle: "Dub" });
+    await app.switchTo("video-preview-window.html");
+    await app.waitForText("Source");
     for (let crash = 1; crash <= 4; crash++) {
         // WebKit ends the whole program when its process dies before it has answered.
-        await until(() => app.log().split("] first page").length > crash, "The page does not come back");
+        await until(() => starts() > crash, "The page does not come back");
         app.killPage();
     }
     await until(() => app.windows().length === 2, "No message shows");
+    assert.match(app.log(), /Popout window destroyed/); // at its first crash, and alone
     spawnSync("xdotool", ["key", "Tab", "Return"], { env: app.env }); // to "Quit"
+    await until(() => starts() > 5, "No page asks before the run is given up");
+    await until(() => {
+        app.desktop("key", "Return");
+        return app.log().includes("Quit confirmed by the user");
+    }, "No question shows");
     await app.waitForEnd();
 });
 

@@ -132,7 +132,9 @@ test("A run that the program's end broke off is offered at the next start", asyn
     first.emit("pipeline-event", { event: "flow_completed", project_id: "p1" });
     assert.equal(JSON.parse(kept()).pipelineState, null);
 
-    const second = await openPages({ storage: { app_recovery_data: snapshot } });
+    const openAgain = (status) =>
+        openPages({ storage: { app_recovery_data: snapshot }, answers: { get_project: () => ({ id: "p1", status }) } });
+    const second = await openAgain(19);
     second.window.renderPipeline = ([id]) => (second.opened = id);
     await second.settle(2100);
     assert.match(second.text(".modal__message"), /unfinished video processing task/);
@@ -140,10 +142,10 @@ test("A run that the program's end broke off is offered at the next start", asyn
     await second.settle(100);
     assert.equal(second.opened, "p1");
 
-    const third = await openPages({ storage: { app_recovery_data: snapshot } });
-    third.emit("pipeline-event", { event: "step_progress", project_id: "p1" }); // the queue has taken it up
-    await third.settle(2100);
-    assert.equal(third.document.querySelector(".modal"), null);
+    const others = await Promise.all([openAgain(19), openAgain(21)]); // the other's run goes on
+    others[0].emit("pipeline-event", { event: "step_progress", project_id: "p1" }); // the queue has taken it up
+    await others[0].settle(2100);
+    for (const { document } of others) assert.equal(document.querySelector(".modal"), null);
 });
 
 test("An error is collected once, also where the web view has no room left", async () => {

@@ -20,15 +20,17 @@ TEST_CASE("Quitting while work runs asks first, and a second request is honoured
     CHECK(events.payloads("confirm-quit") == std::vector<JsonRecord>{"download"});
 
     gate.answer(false);
+    gate.page_listens();               // no question is open
     CHECK(!gate.may_quit("pipeline")); // asks again
     CHECK(gate.may_quit("pipeline"));  // the page did not answer
     CHECK(gate.may_quit("pipeline"));
 
     QuitGate other;
     CHECK(!other.may_quit("pipeline"));
+    other.page_listens(); // the page was loaded again and asks anew
     other.answer(true);
     CHECK(other.may_quit("pipeline"));
-    CHECK(events.payloads("confirm-quit").size() == 3);
+    CHECK(events.payloads("confirm-quit").size() == 4);
 }
 
 TEST_CASE("The main window opens where it was left")

@@ -61,6 +61,9 @@ class ErrorRecovery {
         await sleep(2000);
         // Who found the way alone is not asked, nor who has started the queue again.
         if (router.path() === `/pipeline/${run.projectId}` || runningProjectId) return;
+        // It may go on all the while, if only the page was loaded anew.
+        const project = await loadProject(run.projectId).catch(() => null);
+        if (!project || isAtWork(project)) return;
         const question = t("Detected unfinished video processing task from last session, continue?");
         if (await showConfirm(question, { type: "info", confirmText: t("Continue"), staysOpen: true })) {
             router.navigate(`/pipeline/${run.projectId}`);
