@@ -142,9 +142,14 @@ private:
     std::optional<Result<TaskResult>> follow_stream()
     {
         std::optional<Result<TaskResult>> outcome;
+        bool ended = false;
         EventStreamParser events([&](const StreamEvent& event) {
-            if (!outcome)
-                outcome = take_event(event);
+            // Each "data:" line is an object of its own; the first decides.
+            const Result<Json> data =
+                parse_json(std::string_view(event.data).substr(0, event.data.find('\n')));
+            const bool is_cut_off = ended && !data; // polling brings the whole
+            if (!outcome && !is_cut_off)
+                outcome = take_event(event, data.value_or(nullptr));
         });
         auto started = Clock::now();
         HttpRequest request{.url = m_client.backend_url + "/api/translate/events/" + m_id,
@@ -158,6 +163,7 @@ private:
                             }};
         HttpFailure why = HttpFailure::None;
         auto response = stream_client().send(request, &why);
+        ended = true;
         if (response && response->ok())
             events.feed("\n\n"); // the last event counts without its empty line
         if (outcome)             // it ended the transfer
@@ -170,11 +176,8 @@ private:
         return {};
     }
 
-    std::optional<Result<TaskResult>> take_event(const StreamEvent& event)
+    std::optional<Result<TaskResult>> take_event(const StreamEvent& event, const Json& data)
     {
-        // Each "data:" line is an object of its own; the first decides.
-        std::string_view text = std::string_view(event.data).substr(0, event.data.find('\n'));
-        Json data = parse_json(text).value_or(nullptr);
         if (event.event == "progress" && data.is_object()) {
             double fraction = data.value("progress", Json()).is_number() ? data["progress"].get<double>() : 0;
             log_debug(m_kind.log, "{} SSE progress: {:.0f}%", m_kind.tag, fraction * 100);

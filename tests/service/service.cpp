@@ -482,8 +482,8 @@ void Service::add_task_routes(Server& server)
                   return Reply{.event_stream = stream, .breaks = true};
               }
               const std::string& result = m_tasks[request.path.substr(request.path.rfind('/') + 1)];
-              if (!m_end_streams_early)
-                  stream += "event: done\ndata: {\"result\": " + result + "}\n\n";
+              const std::string done = "event: done\ndata: {\"result\": " + result + "}\n\n";
+              stream += done.substr(0, m_end_streams_early ? done.size() / 2 : done.size());
               return Reply{.event_stream = stream};
           });
     route(

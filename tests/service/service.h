@@ -52,7 +52,7 @@ public:
     void answer(const std::string& path, int status, const std::string& body);
     void delay(const std::string& path, std::chrono::milliseconds time); // then answers as usual
     void fall_silent(const std::string& path);                           // takes requests, never answers
-    void end_streams_early();      // the event streams of tasks stop before the result
+    void end_streams_early();      // the event streams of tasks stop amid the result
     void break_streams(int count); // so many of them lose their connection
     // Makes the result of each task, a JSON object of texts by their keys, as it is sent.
     void write_results(std::function<std::string(const Json& result)> write);
