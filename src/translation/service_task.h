@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <optional>
@@ -20,6 +21,9 @@ struct TranslationClient {
     std::size_t batch_size = 200;     // texts in one task
     // Between two polls, and before the first repetition of a failed task; the second waits twice as long.
     std::chrono::milliseconds pause{5000};
+    // Here translated batches are kept, so that a film that fails late need not pay for them twice. Whoever
+    // has used them removes the file; without a path none are kept.
+    std::filesystem::path kept_batches = {};
 };
 TranslationClient new_translation_client(); // the configured service and the current login
 

@@ -4,7 +4,9 @@
 #include <cmath>
 #include <set>
 
+#include "base/encoding.h"
 #include "base/error_text.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -32,6 +34,8 @@ public:
             m_total_weight += weight(text);
         if (current)
             m_locked.insert(current->locked.begin(), current->locked.end());
+        if (!client.kept_batches.empty())
+            m_kept = read_json_file(client.kept_batches).value_or(Json());
     }
 
     // Why the service gave up on a batch. No further one is sent then.
@@ -98,16 +102,45 @@ private:
         auto progress = [&](double fraction, std::string_view) {
             report(std::floor(std::clamp(fraction, 0.0, 1.0) * batch_weight));
         };
-        TaskResult found =
-            TRY(run_service_task_with_retries(m_client, TRANSLATION_TASK, request(lines), progress, m_stop));
+        const JsonRecord order = request(lines);
+        const std::string name = hex_encode(sha256(json_text(order)));
+        TaskResult found = kept_batch(name);
+        const bool is_new = found.empty();
+        if (is_new)
+            found = TRY(run_service_task_with_retries(m_client, TRANSLATION_TASK, order, progress, m_stop));
         const Answers answers = take(lines, found);
-        log_info(LOG, "[Translate] Lines {} to {}: {} sent, {} left out", first + 1, end, lines.size(),
-                 answers.missing);
+        log_info(LOG, "[Translate] Lines {} to {}: {} {}, {} left out", first + 1, end, lines.size(),
+                 is_new ? "sent" : "kept from an earlier start", answers.missing);
+        if (is_new && answers.given > 0)
+            keep_batch(name, found);
         if (answers.given == 0 && answers.missing > MOST_LEFT_OUT)
             return nothing_translated();
         m_answers.given += answers.given;
         m_answers.missing += answers.missing;
         return {};
+    }
+
+    // A batch is known by all that was asked of the service, what came before it included: with other wishes
+    // or lines it is another one.
+    TaskResult kept_batch(const std::string& name) const
+    {
+        const Json batch = member_or(m_kept, name, Json());
+        TaskResult texts;
+        for (const auto& [line, text] : batch.items())
+            if (text.is_string())
+                texts.emplace(line, text.get<std::string>());
+        return texts;
+    }
+
+    void keep_batch(const std::string& name, const TaskResult& texts)
+    {
+        if (m_client.kept_batches.empty())
+            return;
+        if (!m_kept.is_object())
+            m_kept = Json::object();
+        m_kept[name] = texts;
+        if (Result<> written = write_user_file(m_client.kept_batches, json_text(m_kept)); !written)
+            log_warn(LOG, "[Translate] A translated batch was not kept: {}", written.error());
     }
 
     JsonRecord request(const std::vector<std::size_t>& lines) const
@@ -187,6 +220,7 @@ private:
     std::stop_token m_stop;
     const std::optional<CurrentTranslation>& m_current;
     std::set<std::size_t> m_locked;
+    Json m_kept; // the texts of earlier batches, by the batch's name
     std::vector<std::optional<std::string>> m_results;
     std::vector<TextPair> m_done; // in the order in which they came, the user's own wording among them
     Answers m_answers;

@@ -140,7 +140,26 @@ TEST_CASE("What is no whole translation leaves no file, and says why")
         REQUIRE_FALSE(translated);
         CHECK_MESSAGE(translated.error().contains(each.error), translated.error());
         CHECK((!path_exists(film.target) || !path_exists(film.original)));
+        CHECK_FALSE(path_exists(film.project.folder / "srt/translated_batches.json")); // it would fail again
     }
+}
+
+TEST_CASE("A film whose last lines failed does not pay for the others again; a finished one keeps nothing")
+{
+    Film film;
+    Service& service = film.start.service;
+    std::vector<SrtCue> lines;
+    for (int i = 1; i <= 220; i++)
+        lines.push_back({i, i * 1s, (i + 1) * 1s, fmt::format("Line number {}", i)});
+    REQUIRE(write_srt_file(film.original, lines));
+    service.write_results([](const Json& result) { return result.contains("0") ? json_text(result) : "{}"; });
+    REQUIRE_FALSE(film.translate());
+    service.mend();
+    REQUIRE(film.translate());
+    CHECK(service.requests("translate/async").size() == 3);
+    CHECK(film.texts(film.target).front() == stand_in_translation("Line number 1", "German"));
+    REQUIRE(film.translate()); // wished anew
+    CHECK(service.requests("translate/async").size() == 5);
 }
 
 TEST_CASE("One language under two names is copied, and a silent film has no subtitles")

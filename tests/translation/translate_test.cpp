@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "service/service.h"
 #include "service/wording.h"
+#include "support/temporary_folder.h"
 #include "translation/glossary_terms.h"
 
 using namespace std::chrono_literals;
@@ -224,6 +225,55 @@ TEST_CASE("When the service gives up, it says why, and no further batch is sent"
         CHECK(translated.error == each.error);
         CHECK(translated.texts == lines);
         CHECK(service.requests("translate/async").size() == before + each.requests);
+    }
+}
+
+TEST_CASE("The start after an outage sends only what is missing, and all that is wished otherwise")
+{
+    Service service;
+    TemporaryFolder folder;
+    auto client = signed_in(service);
+    client.batch_size = 2;
+    client.kept_batches = folder / "batches.json";
+    const std::vector<std::string> lines = {"One", "Two", "Three", "Four", "Five", "Six", "Seven", "Eight"};
+    auto outage = [&](std::size_t done, std::size_t) {
+        if (done >= 6)
+            service.answer("translate/async", 503, "busy");
+    };
+    REQUIRE(translate_cue_texts(client, lines, TO_SPANISH, outage, {}).value().error);
+    service.mend();
+    const std::string kept = read_file(client.kept_batches).value();
+
+    struct Case {
+        const char* what;
+        std::size_t requests;
+        std::function<void(std::vector<std::string>& lines, TranslationWishes& wishes)> change;
+    };
+    for (const Case& each : {
+             Case{"nothing", 1, [](auto&, auto&) {}},
+             Case{"a line of the third batch", 2, [](auto&texts, auto&) { texts[5] = "Sixty"; }},
+             Case{"a line fewer", 4, [](auto&texts, auto&) { texts.erase(texts.begin()); }},
+             Case{"the language", 4, [](auto&, auto&wishes) { wishes.target_language = "de"; }},
+             Case{"the glossary", 4,
+                  [](auto&, auto&wishes) {
+                      wishes.glossary = {{"One", "Uno"}};
+                  }},
+             Case{"the instructions", 4,
+                  [](auto&, auto&wishes) { wishes.settings.custom_instructions = "Be kind"; }},
+         }) {
+        CAPTURE(each.what);
+        REQUIRE(write_file(client.kept_batches, kept));
+        const std::size_t before = service.requests("translate/async").size();
+        auto texts = lines;
+        auto wishes = TO_SPANISH;
+        each.change(texts, wishes);
+        auto translated = translate_cue_texts(client, texts, wishes, {}, {}).value();
+        CHECK(service.requests("translate/async").size() - before == each.requests);
+        const std::vector<GlossaryPair> glossary =
+            wishes.glossary.empty() ? std::vector<GlossaryPair>() : std::vector<GlossaryPair>{{"One", "Uno"}};
+        for (std::size_t i = 0; i < texts.size(); i++)
+            CHECK(translated.texts[i] ==
+                  stand_in_translation(texts[i], language_display_name(wishes.target_language), glossary));
     }
 }
 

@@ -25,6 +25,18 @@ constexpr std::string_view OLD_TRANSLATION[] = {
     "srt/target.srt",          "target.srt",       "srt/target_edit.srt", "srt/target.srt.tts_snapshot",
     "target.srt.tts_snapshot", "voice/_tts_*tmp/", "_tts_*tmp/"};
 
+// What an unfinished translation has so far.
+fs::path kept_batches_path(const fs::path& project_dir)
+{
+    return srt_dir(project_dir) / "translated_batches.json";
+}
+
+void forget_kept_batches(const fs::path& project_dir)
+{
+    std::error_code ignored;
+    fs::remove(kept_batches_path(project_dir), ignored);
+}
+
 struct Languages {
     std::string source, target;
 
@@ -205,14 +217,18 @@ Result<std::vector<std::string>> translate(const StepContext& context, const std
         context.surroundings.send(translation_progress(context.project_id, done, total));
         context.report(static_cast<int>(done * 100 / total));
     };
-    TranslatedTexts translated =
-        TRY(translate_cue_texts(new_translation_client(), texts, wishes, progress, context.stop));
+    TranslationClient client = new_translation_client();
+    client.kept_batches = kept_batches_path(context.project_dir);
+    TranslatedTexts translated = TRY(translate_cue_texts(client, texts, wishes, progress, context.stop));
     if (translated.error)
         return std::unexpected(*translated.error);
     if (!translated.fallbacks.empty())
         log_warn(PIPELINE_LOG, "[Pipeline] {} translations fell back to original: 1-based indices={}",
                  translated.fallbacks.size(), fmt::join(translated.fallbacks, ", "));
-    TRY(check_translation(texts, translated.texts, languages));
+    Result<> checked = check_translation(texts, translated.texts, languages);
+    if (!checked) // else the next start would end alike
+        forget_kept_batches(context.project_dir);
+    TRY(std::move(checked));
     return std::move(translated.texts);
 }
 
@@ -223,16 +239,7 @@ Result<> copy_subtitles(const fs::path& original, const fs::path& target)
     return {};
 }
 
-}
-
-Result<> can_translate(const Json& project)
-{
-    if (load_auth_token() || Languages{spoken_language(project), target_language(project)}.are_same())
-        return {};
-    return not_logged_in();
-}
-
-Result<> run_translation_step(const StepContext& context)
+Result<> write_translation(const StepContext& context)
 {
     const fs::path folder = srt_dir(context.project_dir), target = folder / "target.srt";
     std::error_code ignored;
@@ -260,4 +267,20 @@ Result<> run_translation_step(const StepContext& context)
     for (std::size_t i = 0; i < split.cues.size(); i++)
         split.cues[i].text = std::move(translations[i]);
     return write_srt_file(target, split.cues);
+}
+
+}
+
+Result<> can_translate(const Json& project)
+{
+    if (load_auth_token() || Languages{spoken_language(project), target_language(project)}.are_same())
+        return {};
+    return not_logged_in();
+}
+
+Result<> run_translation_step(const StepContext& context)
+{
+    TRY(write_translation(context));
+    forget_kept_batches(context.project_dir);
+    return {};
 }
