@@ -80,7 +80,7 @@ void warn_of_odd_duration(std::int64_t number, milliseconds duration)
         log_warn(LOG, "[SRT] Subtitle {} has very long duration ({}ms)", number, duration.count());
 }
 
-// Cuts the first line off, without its end and a mark of the encoding, which also stands amid files that were
+// Cuts the first line off, without its end and marks of the encoding, which also stand amid files that were
 // joined; nothing when no text is left.
 std::optional<std::string_view> take_line(std::string_view& text)
 {
@@ -90,7 +90,7 @@ std::optional<std::string_view> take_line(std::string_view& text)
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     if (line.ends_with('\r'))
         line.remove_suffix(1);
-    if (line.starts_with(BYTE_ORDER_MARK))
+    while (line.starts_with(BYTE_ORDER_MARK))
         line.remove_prefix(BYTE_ORDER_MARK.size());
     return line;
 }
@@ -140,7 +140,8 @@ private:
     {
         std::string_view digits = trim(m_last_line);
         auto number = parse_number<std::int32_t>(digits.substr(0, digits.size() - digits.ends_with('.')));
-        if (!m_has_numbers)
+        const bool is_behind_text = m_in_cue && m_cues.back().text.size() > m_last_line.size();
+        if (!m_has_numbers || (is_behind_text && number == m_number + 1))
             m_has_numbers = number.has_value();
         m_number = *m_has_numbers ? number.value_or(m_number + 1) : m_number + 1;
         if (*m_has_numbers && number && m_in_cue) {
@@ -166,7 +167,7 @@ private:
     std::vector<SrtCue> m_cues;
     bool m_in_cue = false;             // the last of them still gets text
     std::string_view m_last_line;      // of text, since the last times
-    std::optional<bool> m_has_numbers; // decided by the first cue
+    std::optional<bool> m_has_numbers; // decided by the first cue, or a later number that fits the count
     std::int64_t m_number = 0;         // as the file counts
 };
 

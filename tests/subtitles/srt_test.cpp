@@ -76,6 +76,13 @@ TEST_CASE("Files from elsewhere are read as far as they make sense")
              Case{"no blank line between cues",
                   "1\n00:00:01,000 --> 00:00:02,000\n42\n2\n00:00:03,000 --> 00:00:04,000\nB\n",
                   "1 1-2 42; 2 3-4 B"},
+             Case{"two marks of the encoding before the first number",
+                  "\uFEFF\uFEFF1\n00:00:01,000 --> 00:00:02,000\nA\n\n2\n00:00:03,000 --> 00:00:04,000\nB\n",
+                  "1 1-2 A; 2 3-4 B"},
+             Case{"no first number, and later a gap",
+                  "00:00:01,000 --> 00:00:02,000\nA\n\n2\n00:00:03,000 --> 00:00:04,000\nB\n\n"
+                  "5\n00:00:05,000 --> 00:00:06,000\nC\n",
+                  "1 1-2 A; 2 3-4 B; 3 5-6 C"},
              Case{"a text that is a number, in a file without cue numbers",
                   "00:00:01,000 --> 00:00:02,000\n42\n\n00:00:03,000 --> 00:00:04,000\nB\n",
                   "1 1-2 42; 2 3-4 B"},
