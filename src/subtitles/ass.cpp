@@ -111,9 +111,9 @@ std::string dialogue_line(const SrtCue& cue, std::string_view style, std::string
                        format_ass_time(cue.end), style, text);
 }
 
-bool is_letter_of_an_alphabet(char32_t character)
+bool is_in_word_of_an_alphabet(char32_t character)
 {
-    return character < 0x2E80 && is_alphabetic(character); // Chinese, Japanese and Korean come later
+    return character < 0x2E80 && is_alphanumeric(character); // Chinese, Japanese and Korean come later
 }
 
 // Subtitles do without Chinese punctuation: a gap says the same. An apostrophe is drawn as "'", since Chinese
@@ -123,11 +123,16 @@ std::string punctuation_to_spaces(std::string_view text)
     constexpr std::u32string_view PUNCTUATION = U"，。！？、；：“”‘’（）【】《》…—";
     const std::u32string characters = to_code_points(text);
     std::u32string spaced;
+    bool is_quoted = false; // the next ’ at a word's end belongs to a ‘
     for (std::size_t at = 0; at < characters.size(); at++) {
         char32_t character = characters[at];
-        bool apostrophe = character == U'’' && at > 0 && at + 1 < characters.size() &&
-                          is_letter_of_an_alphabet(characters[at - 1]) &&
-                          is_letter_of_an_alphabet(characters[at + 1]);
+        bool apostrophe = false;
+        if (character == U'’') {
+            bool behind_word = at > 0 && is_in_word_of_an_alphabet(characters[at - 1]);
+            bool before_word = at + 1 < characters.size() && is_in_word_of_an_alphabet(characters[at + 1]);
+            apostrophe = is_quoted ? behind_word && before_word : behind_word || before_word;
+        }
+        is_quoted = character == U'‘' || (is_quoted && (character != U'’' || apostrophe));
         if (PUNCTUATION.contains(character))
             character = apostrophe ? U'\'' : U' ';
         if (character != ' ' || !spaced.ends_with(U' '))

@@ -85,6 +85,27 @@ TEST_CASE("One language")
               .starts_with("Failed to write ASS file: "));
 }
 
+TEST_CASE("An apostrophe stays, a quotation mark does not")
+{
+    TemporaryFolder folder;
+    struct Case {
+        std::string_view text, drawn;
+    };
+    for (auto [text, drawn] : {
+             Case{"Σ’ αγαπώ, απ’ την αρχή", "Σ' αγαπώ, απ' την αρχή"},
+             Case{"un po’ di", "un po' di"},
+             Case{"goin’", "goin'"},
+             Case{"get ’em in the ’90s", "get 'em in the '90s"},
+             Case{"‘It’s’ the boys’", "It's the boys'"},
+             Case{"他说‘好’了", "他说 好 了"},
+         }) {
+        CAPTURE(text);
+        REQUIRE(convert_srt_to_ass(std::vector<SrtCue>{{1, 0s, 1s, std::string(text)}}, folder / "a.ass",
+                                   {1920, 1080}));
+        CHECK(lines_beginning("Dialogue: ", folder / "a.ass").at(0).ends_with(fmt::format(",,{}", drawn)));
+    }
+}
+
 TEST_CASE("The look follows the picture and the background")
 {
     TemporaryFolder folder;
