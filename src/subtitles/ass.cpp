@@ -62,7 +62,7 @@ Border border_of(const SubtitleStyle& style, const Layout& layout)
     return {1, back, "&H00000000", std::max(whole(layout.font_size) * 0.2, 2.0)};
 }
 
-std::string format_ass_style_line(std::string_view name, const std::string& font, const SubtitleStyle& style,
+std::string format_ass_style_line(std::string_view name, const TextFont& font, const SubtitleStyle& style,
                                   const Layout& layout)
 {
     Border border = border_of(style, layout);
@@ -149,19 +149,30 @@ std::string escape_ass_text(std::string text)
     return text;
 }
 
+// One font for a whole film: the next line does not look different for a letter.
+TextFont font_for_film(std::span<const SrtCue> cues, const TextFont& wish)
+{
+    std::string text;
+    for (const SrtCue& cue : cues)
+        text += to_nfc(visible_subtitle_text(cue.text));
+    return font_for_text(text, wish);
+}
+
 // Puts texts into lines of one width, as dialogue.
 struct TextSetter {
     double width;
     double font_size;
 
-    std::string operator()(std::string_view cue_text, const std::string& font) const
+    std::string operator()(std::string_view cue_text, const TextFont& style_font) const
     {
+        const std::string visible = to_nfc(visible_subtitle_text(cue_text));
+        const TextFont font = font_for_text(visible, style_font);
         std::string text;
-        for (const FontRun& run : subtitle_font_runs(to_nfc(visible_subtitle_text(cue_text)), font))
+        for (const FontRun& run : subtitle_font_runs(visible, font))
             text += run.text; // without what cannot be drawn
         text = mark_direction(wrap_subtitle_text(punctuation_to_spaces(text), width, font, font_size));
 
-        std::string dialogue, current = subtitle_font(font);
+        std::string dialogue, current = subtitle_font(style_font);
         for (FontRun& run : subtitle_font_runs(text, font)) {
             if (run.font != current)
                 dialogue += fmt::format("{{\\fn{}}}", run.font);
@@ -258,10 +269,10 @@ Result<> convert_srt_to_ass(std::span<const SrtCue> cues, const fs::path& ass, V
     Layout layout(style, picture);
     TextSetter set_text{std::max(picture.width - 2 * layout.side_margin, 50.0), layout.font_size};
 
-    std::string document =
-        build_ass_document(picture, format_ass_style_line("Default", style.font_family, style, layout));
+    const TextFont font = font_for_film(cues, {style.font_family, style.language});
+    std::string document = build_ass_document(picture, format_ass_style_line("Default", font, style, layout));
     for (const SrtCue& cue : cues)
-        document += dialogue_line(cue, "Default", set_text(cue.text, style.font_family));
+        document += dialogue_line(cue, "Default", set_text(cue.text, font));
     return write_document(ass, document);
 }
 
@@ -279,10 +290,12 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
     Layout layout(style, picture);
     int font_size = whole(layout.font_size);
     TextSetter set_text{std::max(picture.width - 2.0 * whole(layout.side_margin), 50.0), double(font_size)};
-    const std::string& source_font =
+    const std::string& source_family =
         style.source_font_family.empty() ? style.font_family : style.source_font_family;
+    const TextFont source_font = font_for_film(source, {source_family, style.source_language});
+    const TextFont target_font = font_for_film(target, {style.font_family, style.language});
     std::string document =
-        build_ass_document(picture, format_ass_style_line("Target", style.font_family, style, layout) +
+        build_ass_document(picture, format_ass_style_line("Target", target_font, style, layout) +
                                         format_ass_style_line("Source", source_font, style, layout));
 
     // One event for both languages, so that cues at the same time are stacked as a whole. A low line with
@@ -291,7 +304,7 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
     for (const SrtCue& cue : target) {
         const SrtCue* pair = find_source_cue(source, cue, source.size() == target.size());
         std::pair upper{"Source", set_text(pair ? pair->text : "", source_font)};
-        std::pair lower{"Target", set_text(cue.text, style.font_family)};
+        std::pair lower{"Target", set_text(cue.text, target_font)};
         if (order == LanguageOrder::TargetTop)
             std::swap(upper, lower);
         std::string text;

@@ -16,7 +16,8 @@
 // each for alpha (FF is transparent), blue, green and red.
 struct SubtitleStyle {
     std::string font_family = "Source Han Sans SC";
-    std::string source_font_family; // of the source language's lines; empty: the same
+    std::string source_font_family;        // of the source language's lines; empty: the same
+    std::string language, source_language; // codes, of the lines and of the source language's
     std::string primary_color = "&H00FFFFFF";
     std::string outline_color = "&H00000000"; // only seen when the back colour is transparent
     std::string back_color = "&H80000000";

@@ -22,16 +22,12 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::fonts";
 
-// The styles' usual font comes with another system: here a font of the same look stands in, and scripts that
-// it lacks get fonts that go with it. Symbola has outlines for emoji; those in colours cannot be drawn.
+// Scripts that a font lacks get fonts that go with it. Symbola has outlines for emoji; those in colours
+// cannot be drawn.
 constexpr const char* FONT_CONFIGURATION = R"(<?xml version="1.0"?>
 <!DOCTYPE fontconfig SYSTEM "fonts.dtd">
 <fontconfig>
   <include ignore_missing="yes">/etc/fonts/fonts.conf</include>
-  <alias binding="same">
-    <family>Source Han Sans SC</family>
-    <accept><family>Noto Sans CJK SC</family></accept>
-  </alias>
   <selectfont><rejectfont>
     <pattern><patelt name="color"><bool>true</bool></patelt></pattern>
   </rejectfont></selectfont>
@@ -59,11 +55,30 @@ FcConfig* font_configuration()
     return configuration;
 }
 
-// The fonts for a family's texts, the best first; the later ones help out with characters.
-Fonts find_fonts(const std::string& family)
+struct CharacterShapes {
+    std::string_view language;
+    const char *fontconfig, *noto; // their names for it
+};
+constexpr CharacterShapes SHAPES[] = {
+    {"ja", "ja", "JP"},         {"ko", "ko", "KR"},       {"zh-TW", "zh-tw", "TC"},
+    {"zh-Hant", "zh-tw", "TC"}, {"zh-HK", "zh-hk", "HK"}, {"", "zh-cn", "SC"}, // the last for all others
+};
+
+// The fonts for texts, the best first; the later ones help out with characters.
+Fonts find_fonts(const TextFont& font)
 {
+    const CharacterShapes* shapes = std::ranges::find(SHAPES, font.language, &CharacterShapes::language);
+    if (shapes == std::end(SHAPES))
+        shapes = std::prev(shapes);
+    // The styles' usual font comes with another system: one of the same look stands in.
+    std::string family = font.family == "Source Han Sans SC" ? "Noto Sans CJK SC" : font.family;
+    if (family.contains(" CJK "))
+        family.replace(family.size() - 2, 2, shapes->noto);
+
     Pattern wanted(FcPatternCreate());
-    FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family.c_str()));
+    for (const std::string& name : {family, font.family})
+        FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(name.c_str()));
+    FcPatternAddString(wanted.get(), FC_LANG, reinterpret_cast<const FcChar8*>(shapes->fontconfig));
     FcPatternAddBool(wanted.get(), FC_OUTLINE, FcTrue);
     FcConfigSubstitute(font_configuration(), wanted.get(), FcMatchPattern);
     FcDefaultSubstitute(wanted.get());
@@ -130,6 +145,13 @@ bool goes_with_neighbour(char32_t character)
            u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
 }
 
+bool is_european_letter(char32_t character)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    UScriptCode script = uscript_getScript(static_cast<UChar32>(character), &error);
+    return script == USCRIPT_LATIN || script == USCRIPT_GREEK || script == USCRIPT_CYRILLIC;
+}
+
 // Outlines show a skin's colour as a patch beside the person.
 bool is_skin_tone(char32_t character)
 {
@@ -139,10 +161,32 @@ bool is_skin_tone(char32_t character)
 class Family
 {
 public:
-    explicit Family(const std::string& name) : m_fonts(find_fonts(name))
+    explicit Family(const TextFont& font) : m_fonts(find_fonts(font))
     {
         m_faces.resize(m_fonts ? static_cast<std::size_t>(m_fonts->nfont) : 0);
-        log_info(LOG, "[Fonts] '{}' is drawn with '{}'", name, font_name(0));
+        log_info(LOG, "[Fonts] '{}' is drawn with '{}'", font.family, font_name(0));
+    }
+
+    // The first one that has all the European letters of a text but one in 200 characters, else one that
+    // lacks few.
+    std::size_t font_for(std::string_view text) const
+    {
+        const std::u32string characters = to_code_points(text);
+        std::map<char32_t, std::size_t> letters; // and how often each stands there
+        for (char32_t character : characters)
+            if (is_european_letter(character))
+                letters[character]++;
+        std::size_t best = 0, fewest = characters.size();
+        for (std::size_t font = 0; fewest > characters.size() / 200 && font < m_faces.size(); font++) {
+            std::size_t missing = 0;
+            for (auto [letter, times] : letters)
+                missing += has_character(font, letter) ? 0 : times;
+            if (missing < fewest) {
+                fewest = missing;
+                best = font;
+            }
+        }
+        return best;
     }
 
     struct Run {
@@ -205,15 +249,17 @@ private:
     std::optional<std::size_t> font_of(char32_t character)
     {
         auto [known, is_new] = m_font_of.try_emplace(character);
-        for (std::size_t i = 0; is_new && i < m_faces.size(); i++) {
-            FcCharSet* characters = nullptr;
-            if (FcPatternGetCharSet(m_fonts->fonts[i], FC_CHARSET, 0, &characters) == FcResultMatch &&
-                FcCharSetHasChar(characters, character)) {
+        for (std::size_t i = 0; is_new && !known->second && i < m_faces.size(); i++)
+            if (has_character(i, character))
                 known->second = i;
-                break;
-            }
-        }
         return known->second;
+    }
+
+    bool has_character(std::size_t font, char32_t character) const
+    {
+        FcCharSet* characters = nullptr;
+        return FcPatternGetCharSet(m_fonts->fonts[font], FC_CHARSET, 0, &characters) == FcResultMatch &&
+               FcCharSetHasChar(characters, character);
     }
 
     const Face& face(std::size_t font)
@@ -230,35 +276,44 @@ private:
 
 // Each family is looked up once.
 template <class Use>
-auto with_family(const std::string& name, Use use)
+auto with_family(const TextFont& font, Use use)
 {
-    static Guarded<std::map<std::string, Family>> families;
+    static Guarded<std::map<std::pair<std::string, std::string>, Family>> families;
     return families.with([&](auto& known) {
+        const std::pair name(font.family, font.language);
         auto family = known.find(name);
         if (family == known.end())
-            family = known.emplace(name, Family(name)).first;
+            family = known.emplace(name, Family(font)).first;
         return use(family->second);
     });
 }
 
 }
 
-std::string subtitle_font(const std::string& family)
+std::string subtitle_font(const TextFont& font)
 {
-    return with_family(family, [](const Family& fonts) { return fonts.font_name(0); });
+    return with_family(font, [](const Family& fonts) { return fonts.font_name(0); });
 }
 
-std::vector<FontRun> subtitle_font_runs(std::string_view text, const std::string& family)
+TextFont font_for_text(std::string_view text, const TextFont& wish)
 {
-    return with_family(family, [&](Family& fonts) {
+    return with_family(wish, [&](const Family& fonts) {
+        std::size_t font = fonts.font_for(text);
+        return font == 0 ? wish : TextFont{fonts.font_name(font), wish.language};
+    });
+}
+
+std::vector<FontRun> subtitle_font_runs(std::string_view text, const TextFont& font)
+{
+    return with_family(font, [&](Family& fonts) {
         std::vector<FontRun> runs;
-        for (const auto& [font, characters] : fonts.runs(text))
-            runs.push_back({fonts.font_name(font), to_utf8(characters)});
+        for (const auto& [number, characters] : fonts.runs(text))
+            runs.push_back({fonts.font_name(number), to_utf8(characters)});
         return runs;
     });
 }
 
-double subtitle_text_width(std::string_view text, const std::string& family, double font_size)
+double subtitle_text_width(std::string_view text, const TextFont& font, double font_size)
 {
-    return font_size * with_family(family, [&](Family& fonts) { return fonts.width(text); });
+    return font_size * with_family(font, [&](Family& fonts) { return fonts.width(text); });
 }

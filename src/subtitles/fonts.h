@@ -6,16 +6,25 @@
 #include <string_view>
 #include <vector>
 
-// The installed font that stands for a style's `family`.
-std::string subtitle_font(const std::string& family);
+struct TextFont {
+    std::string family;
+    std::string language; // a code such as "ja": each shapes Chinese characters in its own way
+};
+
+// The installed font that stands for it.
+std::string subtitle_font(const TextFont& font);
+
+// The first one that has a text's Latin, Greek and Cyrillic letters, so that no word is drawn in two fonts.
+// For long texts it may lack a rare one.
+TextFont font_for_text(std::string_view text, const TextFont& wish);
 
 struct FontRun {
     std::string font, text;
 };
 
-// The text in pieces of one font each, with other fonts for the characters that the family's own lacks. What
-// no font has is left out.
-std::vector<FontRun> subtitle_font_runs(std::string_view text, const std::string& family);
+// The text in pieces of one installed font each, with other fonts for the characters that `font` lacks. What
+// none has is left out.
+std::vector<FontRun> subtitle_font_runs(std::string_view text, const TextFont& font);
 
 // In pixels, as ffmpeg draws it in one line. `font_size` is that of the ASS style.
-double subtitle_text_width(std::string_view text, const std::string& family, double font_size);
+double subtitle_text_width(std::string_view text, const TextFont& font, double font_size);

@@ -9,7 +9,6 @@
 
 #include "base/text.h"
 #include "base/words.h"
-#include "subtitles/fonts.h"
 
 namespace {
 
@@ -63,7 +62,7 @@ std::vector<std::string> unbreakable_pieces(std::string_view text, icu::BreakIte
 
 }
 
-std::string wrap_subtitle_text(std::string_view text, double width, const std::string& font, double font_size)
+std::string wrap_subtitle_text(std::string_view text, double width, const TextFont& font, double font_size)
 {
     UErrorCode error = U_ZERO_ERROR;
     // By phrases in Japanese; other languages are not touched by that.

@@ -85,6 +85,50 @@ TEST_CASE("One language")
               .starts_with("Failed to write ASS file: "));
 }
 
+TEST_CASE("A word is drawn in one font, and each language has its own shapes of Chinese characters")
+{
+    TemporaryFolder folder;
+    struct Case {
+        std::string_view language, text, drawn; // with the style's font before it
+    };
+    for (auto [language, text, drawn] : {
+             Case{"el", "Καλημέρα, Tom", "Noto Sans: Καλημέρα, Tom"},
+             Case{"cs", "Příliš žluťoučký kůň", "Noto Sans: Příliš žluťoučký kůň"},
+             Case{"tr", "Şişli'de", "Noto Sans: Şişli'de"},
+             Case{"uk", "Її ґанок 😀", "Noto Sans: Її ґанок {\\fnDejaVu Sans}😀"},
+             Case{"en", "Good morning", "Noto Sans CJK SC: Good morning"},
+             Case{"zh-CN", "直骨", "Noto Sans CJK SC: 直骨"},
+             Case{"zh-TW", "直骨", "Noto Sans CJK TC: 直骨"},
+             Case{"ja", "直骨", "Noto Sans CJK JP: 直骨"},
+             Case{"ko", "안녕", "Noto Sans CJK KR: 안녕"},
+         }) {
+        CAPTURE(text);
+        const std::vector<SrtCue> cues = {{1, 0s, 1s, std::string(text)}};
+        auto font_and_text = [&](const char* style, std::string_view start) {
+            const std::string line = lines_beginning(style, folder / "a.ass").at(0);
+            const std::string dialogue = lines_beginning("Dialogue: ", folder / "a.ass").at(0);
+            return fmt::format("{}: {}", split(line, ',')[0],
+                               dialogue.substr(dialogue.find(start) + start.size()));
+        };
+        REQUIRE(
+            convert_srt_to_ass(cues, folder / "a.ass", {1920, 1080}, {.language = std::string(language)}));
+        CHECK(font_and_text("Style: Default,", ",,0,0,0,,") == drawn);
+
+        SubtitleStyle style{.language = "zh-CN", .source_language = std::string(language)};
+        REQUIRE(convert_bilingual_srt_to_ass(cues, std::vector<SrtCue>{{1, 0s, 1s, "直骨"}},
+                                             LanguageOrder::TargetTop, style, {1920, 1080},
+                                             folder / "a.ass"));
+        CHECK(font_and_text("Style: Source,", "{\\rSource}") == drawn);
+        CHECK(font_and_text("Style: Target,", "{\\rTarget}").starts_with("Noto Sans CJK SC: 直骨"));
+    }
+
+    // A name does not change the whole film.
+    std::vector<SrtCue> cues = {{1, 0s, 1s, "骨 Dvořák"}, {2, 1s, 2s, std::string(300, 'a')}};
+    REQUIRE(convert_srt_to_ass(cues, folder / "a.ass", {1920, 1080}));
+    CHECK(lines_beginning("Style: ", folder / "a.ass").at(0).starts_with("Default,Noto Sans CJK SC,"));
+    CHECK(lines_beginning("Dialogue: ", folder / "a.ass").at(0).ends_with("骨 {\\fnNoto Sans}Dvořák"));
+}
+
 TEST_CASE("An apostrophe stays, a quotation mark does not")
 {
     TemporaryFolder folder;

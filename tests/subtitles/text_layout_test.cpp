@@ -2,11 +2,9 @@
 
 #include <doctest/doctest.h>
 
-#include "subtitles/fonts.h"
-
 TEST_CASE("Lines are broken where the language allows")
 {
-    const std::string font = "DejaVu Sans Mono"; // each letter is as wide as another
+    const TextFont font{"DejaVu Sans Mono"}; // each letter is as wide as another
     const double letter = subtitle_text_width("a", font, 20);
     struct Case {
         const char* text;
@@ -47,7 +45,7 @@ TEST_CASE("Each character has a font that can draw it; what none can is left out
 {
     auto drawn = [](std::string_view text) {
         std::string whole;
-        for (const FontRun& run : subtitle_font_runs(text, "Times New Roman"))
+        for (const FontRun& run : subtitle_font_runs(text, {"Times New Roman"}))
             whole += run.text;
         return whole;
     };
@@ -55,7 +53,7 @@ TEST_CASE("Each character has a font that can draw it; what none can is left out
           "Hi 😀🤣 שלום العربية 你好");
     CHECK(drawn("👍🏽 \U0010FFFD!") == "👍 !"); // outlines have no colours
 
-    auto last_font = [](std::string_view text) { return subtitle_font_runs(text, "Inter").back().font; };
-    CHECK(last_font("a") == subtitle_font("Inter"));
+    auto last_font = [](std::string_view text) { return subtitle_font_runs(text, {"Inter"}).back().font; };
+    CHECK(last_font("a") == subtitle_font({"Inter"}));
     CHECK(last_font("العربية שלום") == last_font("שלום")); // whatever stands before it
 }

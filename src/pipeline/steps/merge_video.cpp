@@ -151,6 +151,8 @@ Result<> draw_subtitles(const StepContext& context, int mode, const fs::path& do
     if (size.width <= 0 || size.height <= 0)
         size = USUAL_VIDEO_SIZE;
     fs::path original = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
+    style.source_language = spoken_language(context.project);
+    style.language = mode == Source ? style.source_language : target_language(context.project);
     if (mode == Source)
         return convert_srt_to_ass(original, document, size, style);
     std::vector<SrtCue> target = TRY(pick_burn_subtitles(context.project_dir, has_dub(context.project)));
