@@ -69,7 +69,7 @@ bool has_srt_edit(const fs::path& folder)
 {
     fs::path committed = folder / "srt/target.srt", edited = folder / "srt/target_edit.srt";
     if (!path_exists(committed)) // a remix says what it heard
-        committed = folder / "srt/original.srt";
+        committed = file_in_state(folder / "srt/original.srt", EditState::Committed);
     return path_exists(edited) && read_file(committed).value_or("") != read_file(edited).value_or("");
 }
 
