@@ -11,6 +11,7 @@
 #include "batch/project_names.h"
 #include "media/probe.h"
 #include "pipeline/flow.h"
+#include "pipeline/pipeline.h"
 #include "pipeline/step_plan.h"
 #include "projects/project.h"
 #include "projects/project_sync.h"
@@ -170,7 +171,7 @@ Result<> BatchQueue::start_run(const std::string& project_id, const std::stop_to
                 continue;
             continue;
         }
-        Result<> started = m_runs.open_pipeline_run(project_id);
+        Result<> started = start_pipeline(m_runs, project_id);
         if (started || !m_runs.running_project()) // else another was faster
             return started;
     }

@@ -6,12 +6,12 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "pipeline/flow.h"
-#include "pipeline/given_voices.h"
 #include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/run_flow.h"
 #include "pipeline/step_marks.h"
 #include "pipeline/step_plan.h"
+#include "pipeline/take_edits.h"
 #include "projects/project.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
@@ -42,49 +42,6 @@ int mark_for_retry(const Flow& flow, const FlowStep& retried, const Json& record
     return leaps ? stored : wanted;
 }
 
-// The service must not reword what the user wrote into lines that it had failed to correct.
-Result<> keep_own_wording(const std::string& project_id)
-{
-    Json record = load_project_record(project_id).value_or(Json());
-    auto project_dir = project_dir_by_id(project_id);
-    if (!project_dir || project_type_of(record) != ProjectType::VideoSubtitle)
-        return {};
-    const fs::path corrected = srt_dir(*project_dir) / "original_corrected.srt";
-    if (path_exists(corrected) || !TRY(read_edit_flags(project_id)).source)
-        return {};
-    TRY(copy_file_atomic(srt_dir(*project_dir) / "original.srt", corrected));
-    const Flow& flow = flow_of(ProjectType::VideoSubtitle);
-    int burned_next = ordinal_before(flow, *find_step(flow, "subtitle_burn"));
-    return set_complete_step(project_id, std::min(completed_ordinal(record), burned_next));
-}
-
-// Whether the editor has changed something that is heard only when the lines are spoken anew. `before`: the
-// record without its pending settings.
-bool is_speech_edited(const std::string& project_id, const Json& before)
-{
-    constexpr const char* LOUDNESS[] = {"volume_adjustment", "loudness_normalize"};
-    const Json record = load_project_record(project_id).value_or(before);
-    const EditFlags lines = read_edit_flags(project_id).value_or(EditFlags());
-    return lines.srt || lines.speakers || lines.emotions || !has_same_voice(before, record) ||
-           std::ranges::any_of(LOUDNESS, [&](const char* setting) {
-               return json_values_differ(json_get_dotted(before, setting), json_get_dotted(record, setting));
-           });
-}
-
-enum class EditedLines { Commit, Leave };
-
-// Takes over what the editor left pending. Answers whether the lines have to be spoken anew for it.
-Result<bool> commit_edits(const std::string& project_id, const Json& before, EditedLines lines)
-{
-    TRY(apply_edit_settings(project_id));
-    const bool speaks_anew = is_speech_edited(project_id, before);
-    if (lines == EditedLines::Commit) {
-        TRY(keep_own_wording(project_id));
-        TRY(apply_edit_srt(project_id));
-    }
-    return speaks_anew;
-}
-
 Result<> prepare_retry(const std::string& project_id, const Json& before, std::string_view step_key)
 {
     const Flow& flow = flow_of(project_type_of(before));
@@ -92,15 +49,13 @@ Result<> prepare_retry(const std::string& project_id, const Json& before, std::s
     // A step before the speech makes the lines anew: what was typed waits for them in the editor.
     const FlowStep* speech = find_step(flow, "tts_synthesis");
     const bool makes_lines = speech && step.ordinal < speech->ordinal;
-    const bool speaks_anew =
-        TRY(commit_edits(project_id, before, makes_lines ? EditedLines::Leave : EditedLines::Commit));
+    TRY(take_edits(project_id, makes_lines ? EditedLines::Leave : EditedLines::Commit));
 
     // Written before anything is deleted: a run with an old mark would skip what is gone.
     Json record = load_project_record(project_id).value_or(before);
     int mark = mark_for_retry(flow, step, record);
     TRY(set_complete_step(project_id, mark));
     log_info(PIPELINE_LOG, "[Pipeline] retry step={} -> complete_step reset to {}", step_key, mark);
-    rewind_complete_step_for_edits(project_id, before, speaks_anew);
     if (auto project_dir = project_dir_by_id(project_id))
         clean_outputs(step.outputs, *project_dir, record);
     return {};
@@ -121,12 +76,7 @@ Result<> start_pipeline(RunControl& runs, const std::string& project_id)
                  project_id);
         return coded_failure("ERR_PIPELINE_BUSY", "Pipeline is already running");
     }
-    return runs.open_pipeline_run(project_id, [&]() -> Result<> {
-        const Json before = load_project_record(project_id).value_or(Json());
-        const bool speaks_anew = TRY(commit_edits(project_id, before, EditedLines::Commit));
-        rewind_complete_step_for_edits(project_id, before, speaks_anew);
-        return {};
-    });
+    return runs.open_pipeline_run(project_id, [&] { return take_edits(project_id); });
 }
 
 Result<> retry_pipeline_step(RunControl& runs, const std::string& project_id, const std::string& step_key,

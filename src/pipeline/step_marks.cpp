@@ -70,31 +70,6 @@ void forget_last_run(const std::string& project_id)
                  written.error());
 }
 
-void rewind_complete_step_for_edits(const std::string& project_id, const Json& before, bool speaks_anew)
-{
-    auto record = load_project_record(project_id);
-    if (!record)
-        return;
-    const Flow& flow = flow_of(project_type_of(*record));
-    int current = completed_ordinal(*record);
-    int target = current;
-    for (const FlowStep& step : flow.steps) {
-        const bool is_new =
-            !step.rules.result_is_enough && !step_enabled(step, before) && step_enabled(step, *record);
-        if (step.ordinal <= current && (is_new || (speaks_anew && step.key == "tts_synthesis")))
-            target = std::min(target, ordinal_before(flow, step));
-    }
-    if (target == current)
-        return;
-    log_info(
-        PIPELINE_LOG,
-        "[Pipeline] Steps made necessary by the editor for project {}: complete_step {} -> {} so they re-run",
-        project_id, member_or(*record, "complete_step", 0), target);
-    if (auto written = set_complete_step(project_id, target); !written)
-        log_error(PIPELINE_LOG, "[Pipeline] Failed to back-step complete_step for {}: {}", project_id,
-                  written.error());
-}
-
 void recover_stale_projects(RunControl& runs)
 {
     runs.hold([](const std::optional<std::string>& running) {

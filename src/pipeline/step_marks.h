@@ -33,10 +33,5 @@ ProjectStatus resting_status(const Json& record);
 // work.
 void forget_last_run(const std::string& project_id);
 
-// The editor may switch on a step that the run had already passed, or change what is spoken. Lowers the mark
-// so that the step runs after all. `before`: the record without the editor's changes.
-void rewind_complete_step_for_edits(const std::string& project_id, const Json& before,
-                                    bool speaks_anew = false);
-
 // Projects that a crash left "running" get their resting status, so that they can be continued.
 void recover_stale_projects(RunControl& runs);

@@ -116,10 +116,13 @@ TEST_CASE_FIXTURE(Fixture, "A night's queue: each film becomes a project, and a 
           std::vector<JsonRecord>{{{"completed", 5}, {"failed", 1}, {"total", 6}}});
     CHECK(list_project_records(ProjectType::VideoTransQuick).size() == 6);
 
-    // The second try goes on with the same project.
+    // The second try goes on with the same project, as the editor has left it.
     const auto project = item(3).project_id;
+    REQUIRE(write_file(*project_dir_by_id(*project) / "project_edit.json",
+                       R"({"subtitle_order": "source_top", "_edited_fields": ["subtitle_order"]})"));
     runner = [&](const std::string& id, std::stop_token) -> Result<RunOutcome> {
         CHECK(id == project);
+        CHECK(load_project_record(id).value()["subtitle_order"] == "source_top");
         (void)update_project_status(id, ProjectStatus::Completed);
         return {};
     };

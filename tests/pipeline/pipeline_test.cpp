@@ -1,10 +1,12 @@
 #include "pipeline/pipeline.h"
 
+#include <map>
 #include <thread>
 
 #include "pipeline/flow.h"
 #include "pipeline/project_files.h"
 #include "pipeline/step_marks.h"
+#include "projects/project_edit.h"
 #include "run_fixture.h"
 
 using namespace std::chrono_literals;
@@ -83,27 +85,49 @@ TEST_CASE("A retry removes what the steps make anew")
     CHECK(fs::exists(project.folder / "video/target.mp4")); // until there is a new one
 }
 
-TEST_CASE("What the editor has changed of the speech is heard after any later start")
+TEST_CASE("Whatever the editor has changed is in the film after any later start")
 {
+    const std::string line = "1\n00:00:01,000 --> 00:00:02,000\n", old = line + "Old\n",
+                      edited = line + "New\n";
+    auto setting = [](const std::string& name, const std::string& value) {
+        return std::map<std::string, std::string>{
+            {"project_edit.json", fmt::format(R"({{"{0}": {1}, "_edited_fields": ["{0}"]}})", name, value)}};
+    };
     struct Case {
-        const char *file, *text;
+        int type, done;
+        std::map<std::string, std::string> files;
         int mark;
     };
-    for (auto [file, text, mark] : {
-             Case{"project_edit.json", R"({"target_role": "amy", "_edited_fields": ["target_role"]})", 11},
-             Case{"project_edit.json", R"({"subtitle_order": "x", "_edited_fields": ["subtitle_order"]})",
-                  13},
-             Case{"srt/target_edit.srt", "1\n00:00:01,000 --> 00:00:02,000\nNew\n", 11},
+    for (auto& [type, done, files, mark] : {
+             Case{1, 14, setting("target_role", R"("amy")"), 11},
+             Case{1, 14, setting("subtitle_position_mode", R"("top")"), 12},
+             Case{1, 14, {{"srt/target.srt", old}, {"srt/target_edit.srt", edited}}, 11},
+             Case{4,
+                  14,
+                  {{"srt/original.srt.pre_edit", old},
+                   {"srt/original.srt", edited},
+                   {"srt/target_edit.srt", edited}},
+                  10}, // the lines that a remix says are those that were heard
+             Case{3,
+                  16,
+                  {{"srt/original_corrected.srt.pre_edit", old}, {"srt/original_corrected.srt", edited}},
+                  15},
+             // Steps that were switched on.
+             Case{1, 12, setting("enable_multi_speaker", "true"), 8},
+             Case{1, 7, setting("enable_multi_speaker", "true"), 7}, // not passed yet
+             Case{3, 14, setting("enable_subtitle_remove", "true"), 11},
          }) {
-        CAPTURE(text);
+        CAPTURE(files);
         for (bool starts : {false, true}) {
-            RunFixture project(Json{{"project_type", 1}});
-            make_files(project, {"srt/target.srt"});
-            project.set({{"complete_step", 13}, {"status", 19}});
-            write_file(project.folder / file, text).value();
-            REQUIRE((starts ? start(project) : retry(project, "video_merge")).has_value());
+            RunFixture project(Json{{"project_type", type}});
+            project.set({{"complete_step", done}, {"status", 19}});
+            make_files(project, {"srt/original.srt"});
+            for (const auto& [file, text] : files)
+                write_file(project.folder / file, text).value();
+            const char* last = type == 3 ? "subtitle_burn" : "video_merge";
+            REQUIRE((starts ? start(project) : retry(project, last)).has_value());
             CHECK(project.mark() == mark);
-            CHECK_FALSE(fs::exists(project.folder / file));
+            CHECK(read_edit_flags(project.id).value() == EditFlags());
         }
     }
 }
@@ -153,28 +177,6 @@ TEST_CASE("Clean-up never takes the source video")
     clean_outputs(OUTPUTS, project.folder, project.record());
     CHECK(read_file(project.folder / "video/talk.mp4") == "a film");
     CHECK_FALSE(fs::exists(project.folder / "video/cleaned.mp4"));
-}
-
-TEST_CASE("A step that the editor switched on runs after all")
-{
-    struct Case {
-        int type, done;
-        const char* setting;
-        int mark;
-    };
-    for (auto [type, done, setting, mark] : {
-             Case{1, 12, "enable_multi_speaker", 8},
-             Case{1, 7, "enable_multi_speaker", 7}, // not passed yet
-             Case{3, 14, "enable_subtitle_remove", 11},
-         }) {
-        CAPTURE(setting);
-        RunFixture project({{"project_type", type}, {"complete_step", 0}});
-        project.set({{"complete_step", done}});
-        Json before = project.record();
-        project.set({{setting, true}});
-        rewind_complete_step_for_edits(project.id, before);
-        CHECK(project.mark() == mark);
-    }
 }
 
 TEST_CASE("Projects that a crash left running can be continued")
