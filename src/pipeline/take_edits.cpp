@@ -1,7 +1,9 @@
 #include "pipeline/take_edits.h"
 
 #include <algorithm>
+#include <map>
 
+#include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "pipeline/flow.h"
@@ -12,10 +14,12 @@
 #include "projects/project.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
+#include "subtitles/srt.h"
 
 namespace {
 
 struct PendingEdits {
+    fs::path folder;
     Json before, after; // the record without and with them
     EditFlags kinds;
 };
@@ -24,6 +28,7 @@ Result<PendingEdits> read_edits(const std::string& project_id)
 {
     PendingEdits edits{.kinds = TRY(read_edit_flags(project_id))};
     const EditedProject project = TRY(open_edited_project(project_id));
+    edits.folder = project.folder;
     edits.before = *project.record;
     edits.after = record_with_edits(project);
     return edits;
@@ -59,17 +64,58 @@ int mark_after(const PendingEdits& edits)
     return mark;
 }
 
-// The service must not reword what the user wrote into lines that it had failed to correct.
-Result<> keep_own_wording(const std::string& project_id)
+// ---- The lines of a subtitle project ----
+
+// Only there when the service has corrected the recognised ones.
+fs::path corrected_lines(const fs::path& project_folder)
 {
-    Json record = load_project_record(project_id).value_or(Json());
-    auto project_dir = project_dir_by_id(project_id);
-    if (!project_dir || project_type_of(record) != ProjectType::VideoSubtitle)
+    return srt_dir(project_folder) / "original_corrected.srt";
+}
+
+bool corrects_lines(const Json& record)
+{
+    return step_enabled(*find_step(flow_of(ProjectType::VideoSubtitle), "subtitle_correction"), record);
+}
+
+using Times = std::pair<std::chrono::milliseconds, std::chrono::milliseconds>;
+
+Result<std::map<Times, std::string>> read_texts(const fs::path& subtitles)
+{
+    std::vector<SrtCue> lines = TRY(read_srt_file(subtitles));
+    std::map<Times, std::string> texts;
+    for (SrtCue& line : lines)
+        texts[{line.start, line.end}] = std::move(line.text);
+    return texts;
+}
+
+// What the user wrote into the corrected lines stands among the recognised ones too, so that it stays when
+// the correction goes.
+Result<> take_over_own_wording(const fs::path& corrected, const fs::path& recognised)
+{
+    const std::map<Times, std::string> before = TRY(read_texts(pre_edit_path(corrected)));
+    const std::map<Times, std::string> heard = TRY(read_texts(recognised));
+    std::vector<SrtCue> lines = TRY(read_srt_file(corrected));
+    for (SrtCue& line : lines) {
+        auto old = before.find({line.start, line.end}), own = heard.find({line.start, line.end});
+        if (old != before.end() && own != heard.end() && old->second == line.text)
+            line.text = own->second;
+    }
+    return write_srt_file(recognised, lines);
+}
+
+Result<> keep_own_wording(const PendingEdits& edits)
+{
+    const fs::path corrected = corrected_lines(edits.folder),
+                   recognised = srt_dir(edits.folder) / "original.srt";
+    if (path_exists(corrected))
+        return take_over_own_wording(corrected, recognised);
+    if (!corrects_lines(edits.before) || !corrects_lines(edits.after))
         return {};
-    const fs::path corrected = srt_dir(*project_dir) / "original_corrected.srt";
-    if (path_exists(corrected) || !TRY(read_edit_flags(project_id)).source)
-        return {};
-    return copy_file_atomic(srt_dir(*project_dir) / "original.srt", corrected);
+    // The service must not reword what the user wrote into lines that it had failed to correct.
+    TRY(copy_file_atomic(recognised, corrected));
+    std::error_code ignored;
+    fs::remove(pre_edit_path(recognised), ignored); // these words are no pending change any more
+    return {};
 }
 
 }
@@ -89,7 +135,13 @@ Result<> take_edits(const std::string& project_id, EditedLines lines)
     TRY(apply_edit_settings(project_id));
     if (lines == EditedLines::Leave)
         return {};
-    TRY(keep_own_wording(project_id));
+    const bool is_subtitled = project_type_of(edits.before) == ProjectType::VideoSubtitle;
+    if (is_subtitled && edits.kinds.source)
+        TRY(keep_own_wording(edits));
     TRY(apply_edit_srt(project_id));
+    std::error_code error;
+    if (is_subtitled && !corrects_lines(edits.after) &&
+        (fs::remove(corrected_lines(edits.folder), error), error))
+        return failure("The corrected subtitles cannot be removed: {}", system_error(error));
     return {};
 }

@@ -8,6 +8,7 @@
 #include "pipeline/step_marks.h"
 #include "projects/project_edit.h"
 #include "run_fixture.h"
+#include "subtitles/srt.h"
 
 using namespace std::chrono_literals;
 
@@ -38,6 +39,14 @@ void make_files(const RunFixture& project, std::initializer_list<const char*> fi
         fs::create_directories((project.folder / file).parent_path());
         write_file(project.folder / file, "made").value();
     }
+}
+
+std::string texts_of(const fs::path& subtitles)
+{
+    std::vector<std::string> texts;
+    for (const SrtCue& line : read_srt_file(subtitles).value())
+        texts.push_back(line.text);
+    return fmt::format("{}", fmt::join(texts, ", "));
 }
 
 }
@@ -143,6 +152,32 @@ TEST_CASE("Lines that the user put right are burned as they are")
         CHECK(read_file(project.folder / "srt/original_corrected.srt") == "edited");
         CHECK(project.mark() == 15);
     }
+}
+
+TEST_CASE("Without the correction a film shows what was recognised, and the user's own lines")
+{
+    auto lines = [](const char* first, const char* second) {
+        return fmt::format("1\n00:00:01,000 --> 00:00:02,000\n{}\n\n2\n00:00:03,000 --> 00:00:04,000\n{}\n",
+                           first, second);
+    };
+    RunFixture project;
+    const fs::path srt = project.folder / "srt", corrected = srt / "original_corrected.srt";
+    make_files(project, {"srt/original.srt"});
+    write_file(srt / "original.srt", lines("helo", "ther")).value();
+    write_file(pre_edit_path(corrected), lines("Hello", "there")).value();
+    write_file(corrected, lines("Hi", "there")).value();
+    project.set({{"complete_step", 16}});
+    REQUIRE(start(project)); // the user's line in the film that the service has corrected
+    CHECK(texts_of(corrected) == "Hi, there");
+
+    write_file(project.folder / "project_edit.json",
+               R"({"enable_srt_correction": false, "_edited_fields": ["enable_srt_correction"]})")
+        .value();
+    REQUIRE(start(project));
+    CHECK_FALSE(path_exists(corrected));
+    CHECK(texts_of(srt / "original.srt") == "Hi, ther");
+    CHECK(project.mark() == 15);
+    CHECK(read_edit_flags(project.id).value() == EditFlags());
 }
 
 TEST_CASE("Retries that are refused change nothing")
