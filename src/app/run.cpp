@@ -146,7 +146,7 @@ int run(const std::vector<std::string>& arguments)
     }
     log_info("lumastra_lib::performance", "[PerfMon] Performance monitoring initialized");
     restore_current_user();
-    open_project_store(compute_progress_pct);
+    open_project_store(read_progress);
     keep_download_history_in_step();
     batch_queue(); // listens from now on
     fetch_held_back_data();

@@ -1,23 +1,21 @@
 #include "pipeline/step_plan.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "pipeline/flow.h"
 #include "projects/project_facts.h"
 
 namespace {
 
-// How many of today's steps a subtitle project has done. Only 11 to 16 are written now; the other numbers are
-// those of older versions.
-int completed_subtitle_steps(int stored)
-{
-    constexpr int STEPS[] = {0, 0, 0, 0, 1, 1, 1, 1, 3, 4, 5, // 0 to 10
-                             1, 2, 3, 4, 5, 6,                // 11 to 16
-                             6, 6, 5, 5, 5, 6, 3, 5, 6, 4, 1, 2};
-    if (stored < 0)
-        return 0;
-    return stored < static_cast<int>(std::size(STEPS)) ? STEPS[stored] : 6;
-}
+// Subtitle projects of older versions stored codes of several kinds. A row holds up to the next one's code.
+constexpr std::pair<int, std::string_view> LAST_STEP_OF_OLD_MARK[] = {
+    {4, "audio_extract"},        {8, "subtitle_recognition"},  {9, "speaker_diarize"},
+    {10, "subtitle_correction"}, {17, "subtitle_burn"},        {19, "subtitle_correction"},
+    {22, "subtitle_burn"},       {23, "subtitle_recognition"}, {24, "subtitle_correction"},
+    {25, "subtitle_burn"},       {26, "speaker_diarize"},      {27, "audio_extract"},
+    {28, "subtitle_remove"},     {29, "subtitle_burn"},
+};
 
 }
 
@@ -29,11 +27,14 @@ bool step_enabled(const FlowStep& step, const Json& record)
 
 int completed_ordinal(const Json& record)
 {
-    int stored = member_or(record, "complete_step", 0);
-    if (project_type_of(record) != ProjectType::VideoSubtitle)
+    const int stored = member_or(record, "complete_step", 0);
+    const Flow& flow = flow_of(ProjectType::VideoSubtitle);
+    if (project_type_of(record) != ProjectType::VideoSubtitle ||
+        std::ranges::count(flow.steps, stored, &FlowStep::ordinal) > 0)
         return stored;
-    int steps = completed_subtitle_steps(stored);
-    return steps == 0 ? 0 : flow_of(ProjectType::VideoSubtitle).steps[steps - 1].ordinal;
+    auto next =
+        std::ranges::upper_bound(LAST_STEP_OF_OLD_MARK, stored, {}, &std::pair<int, std::string_view>::first);
+    return next == std::begin(LAST_STEP_OF_OLD_MARK) ? 0 : find_step(flow, std::prev(next)->second)->ordinal;
 }
 
 PipelineProgress::PipelineProgress(const Flow& flow, const Json& record)
@@ -56,6 +57,9 @@ int PipelineProgress::overall_percent(std::string_view step, int step_percent) c
     return 0;
 }
 
+namespace {
+
+// What a record's status and finished steps say; nothing while a step runs, whose own reports then count.
 std::optional<int> compute_progress_pct(const Json& record)
 {
     auto status = read_json_as<int>(record.value("status", Json()));
@@ -75,4 +79,14 @@ std::optional<int> compute_progress_pct(const Json& record)
         if (step->ordinal <= completed_ordinal(record))
             percent = progress.overall_percent_after(step->key);
     return percent;
+}
+
+}
+
+void read_progress(Json& record)
+{
+    if (project_type_of(record) == ProjectType::VideoSubtitle)
+        record["complete_step"] = completed_ordinal(record);
+    if (std::optional<int> percent = compute_progress_pct(record))
+        record["progress_pct"] = *percent;
 }

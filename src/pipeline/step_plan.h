@@ -1,7 +1,6 @@
 // Which steps one run takes, what each weighs in the progress, and how far a project is.
 #pragma once
 
-#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -34,5 +33,6 @@ private:
     int m_total = 0;
 };
 
-// What a record's status and finished steps say; nothing while a step runs, whose own reports then count.
-std::optional<int> compute_progress_pct(const Json& record);
+// Puts "progress_pct" and the mark in today's count into a record that the project store reads: pages know no
+// other.
+void read_progress(Json& record);

@@ -112,7 +112,7 @@ Result<> mirror_into_edit_copy(const std::string& id, const fs::path& folder, co
 
 }
 
-void open_project_store(std::optional<int> (*progress)(const Json& record))
+void open_project_store(void (*progress)(Json& record))
 {
     set_progress_reader(progress);
     fs::path projects = user_project_storage_path();

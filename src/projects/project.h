@@ -22,9 +22,9 @@
 namespace fs = std::filesystem;
 
 // Once, at the start of the program: removes what a crash left half made or half deleted, and from then on
-// mends the paths in the records when the user's files move at a sign-in. `progress` reads from a record how
-// much of its work is done, in percent; records are given with that in place of a stored "progress_pct".
-void open_project_store(std::optional<int> (*progress)(const Json& record) = nullptr);
+// mends the paths in the records when the user's files move at a sign-in. `progress` puts
+// into each record that is read how much of its work is done, as "progress_pct" and "complete_step".
+void open_project_store(void (*progress)(Json& record) = nullptr);
 
 // ---- Reading ----
 

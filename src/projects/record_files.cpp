@@ -39,8 +39,7 @@ std::atomic<ProgressReader> progress_reader = nullptr;
 Json with_derived_members(Json record, const fs::path& folder)
 {
     if (ProgressReader read_progress = progress_reader)
-        if (std::optional<int> percent = read_progress(record))
-            record["progress_pct"] = *percent;
+        read_progress(record);
     if (record.value("name", Json()).is_string())
         record["project_dir"] = replace_invalid_utf8(folder.string());
     return record;

@@ -23,8 +23,8 @@ struct StoredProject {
     SharedRecord record;
 };
 
-// See open_project_store(). What was read before keeps its old percent.
-using ProgressReader = std::optional<int> (*)(const Json& record);
+// See open_project_store(). What was read before keeps its old progress.
+using ProgressReader = void (*)(Json& record);
 void set_progress_reader(ProgressReader reader);
 
 Result<Json> read_record_file(const fs::path& file); // what is no JSON object fails

@@ -45,23 +45,30 @@ TEST_CASE("The plan of a run follows the project's switches")
 TEST_CASE("How far a project is")
 {
     struct Case {
-        int status;
         ProjectType type;
-        int complete_step;
-        std::optional<int> percent;
+        int status, stored;
+        Json percent;
+        int mark;
     };
-    for (auto [status, type, complete_step, percent] : {
-             Case{17, ProjectType::VideoTrans, 0, 100},
-             Case{9, ProjectType::VideoTrans, 8, std::nullopt}, // a step runs: its reports count
-             Case{10, ProjectType::VideoTrans, 11, 39 * 100 / 71},
-             Case{20, ProjectType::VideoTrans, 11, 39 * 100 / 71}, // a failure undoes nothing
-             Case{8, ProjectType::VideoSubtitle, 13, 28 * 100 / 60},
-             Case{8, ProjectType::VideoSubtitle, 8, 28 * 100 / 60}, // the same, written by an older version
-             Case{31, ProjectType::SubtitleRemove, 0, 50},
-             Case{32, ProjectType::VideoDownload, 0, 25},
+    using enum ProjectType;
+    for (const auto& [type, status, stored, percent, mark] : {
+             Case{VideoTrans, 17, 0, 100, 0},
+             Case{VideoTrans, 9, 8, nullptr, 8}, // a step runs: its reports count
+             Case{VideoTrans, 10, 11, 39 * 100 / 71, 11},
+             Case{VideoTrans, 20, 11, 39 * 100 / 71, 11}, // a failure undoes nothing
+             Case{VideoSubtitle, 8, 13, 28 * 100 / 60, 13},
+             // Written by older versions.
+             Case{VideoSubtitle, 8, 8, 28 * 100 / 60, 13},
+             Case{VideoSubtitle, 1, 3, 0, 0},
+             Case{VideoSubtitle, 19, 21, 38 * 100 / 60, 15},
+             Case{VideoSubtitle, 18, 99, 100, 16},
+             Case{SubtitleRemove, 31, 0, 50, 0},
+             Case{VideoDownload, 32, 0, 25, 0},
          }) {
-        CAPTURE(status);
-        CHECK(compute_progress_pct(
-                  {{"status", status}, {"project_type", type}, {"complete_step", complete_step}}) == percent);
+        Json record{{"status", status}, {"project_type", type}, {"complete_step", stored}};
+        CAPTURE(record);
+        read_progress(record);
+        CHECK(record.value("progress_pct", Json()) == percent);
+        CHECK(record["complete_step"] == mark);
     }
 }

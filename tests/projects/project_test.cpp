@@ -270,8 +270,9 @@ TEST_CASE_FIXTURE(EmptyStore, "Fields also reach the editor's copy")
 
 TEST_CASE_FIXTURE(EmptyStore, "Records are given with the progress that their steps say")
 {
-    open_project_store([](const Json& record) -> std::optional<int> {
-        return record["status"] == 17 ? std::optional(100) : std::nullopt;
+    open_project_store([](Json& record) {
+        if (record["status"] == 17)
+            record["progress_pct"] = 100;
     });
     std::string id = create("film");
     REQUIRE(update_project_fields(id, {{"progress_pct", 40}}));

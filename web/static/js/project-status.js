@@ -29,12 +29,12 @@ const DUBBING_STEPS = [
     ["video_merge", "Video Merge", 13, 14],
 ];
 const SUBTITLE_STEPS = [
-    ["audio_extract", "Audio Extraction", 3, 1],
-    ["subtitle_remove", "Subtitle Removal", 27, 2],
-    ["subtitle_recognition", "Speech Recognition", 7, 3],
-    ["speaker_diarize", "Speaker Diarization", 25, 4],
-    ["subtitle_correction", "Correction", 23, 5],
-    ["subtitle_burn", "Subtitle Burn", 21, 6],
+    ["audio_extract", "Audio Extraction", 3, 11],
+    ["subtitle_remove", "Subtitle Removal", 27, 12],
+    ["subtitle_recognition", "Speech Recognition", 7, 13],
+    ["speaker_diarize", "Speaker Diarization", 25, 14],
+    ["subtitle_correction", "Correction", 23, 15],
+    ["subtitle_burn", "Subtitle Burn", 21, 16],
 ];
 const DUB_STEPS = [
     ["audio_extract", "Audio Extraction", 3, 4],
@@ -77,12 +77,7 @@ function computeActiveSteps(project) {
     return getPipelineStages(type).filter(({ key }) => switches[key] ?? true);
 }
 
-// Subtitle projects store 10 more than the number of steps done; older ones stored codes of several kinds.
-const SUBTITLE_STEPS_DONE = [0, 0, 0, 0, 1, 1, 1, 1, 3, 4, 5, 1, 2, 3, 4, 5, 6, 6, 6, 5, 5, 5, 6, 3, 5, 6, 4, 1, 2];
-
-function isStepDone(project, stage) {
-    const stored = project.complete_step ?? 0;
-    const mark = projectTypeOf(project) === 3 ? (SUBTITLE_STEPS_DONE[stored] ?? (stored > 0 ? 6 : 0)) : stored;
+function isStepDone({ complete_step: mark = 0 }, stage) {
     return mark >= stage.done;
 }
 

@@ -1,8 +1,8 @@
 // The subtitle editor: one project's lines in both languages beside its films and settings.
 //
 // `_editorState` is the project that shows. What waits for the program keeps the state it began with, and draws only
-// while that still shows. The lines and their history are in `document` (js/editor/document.js). Nothing of all this
-// reaches a run before "Generate Video" commits it.
+// while that still shows. The lines and their history are in `document` (js/editor/document.js). Changes wait
+// beside the project until its next run takes them over, whoever starts it.
 
 let _editorState = null;
 
