@@ -18,19 +18,6 @@ namespace {
 constexpr const char* FAILED = "ERR_PROJECT_NOT_FOUND";
 constexpr const char* JOURNAL = "_edited_fields";
 
-constexpr const char* SETTINGS[] = {
-    "subtitle_mode",        "subtitle_order",     "subtitle_lang",         "subtitle_position_mode",
-    "target_role",          "enable_tts",         "enable_srt_correction", "voice_clone_mode",
-    "enable_multi_speaker", "speaker_count",      "bytedance_speaker",     "tts_model",
-    "volume_adjustment",    "loudness_normalize", "preserve_source_mix",   "custom_ref_audio_path",
-};
-constexpr const char* STYLE[] = {
-    "target_font_family", "source_font_family", "font_family",   "font_size",
-    "bg_color",           "back_color",         "primary_color", "alignment",
-    "margin_v",           "outline_color",      "outline_width", "shadow_width",
-};
-constexpr const char* TRANSLATION[] = {"style", "domain", "custom_instructions"};
-
 void mark_edited_field(Json& record, const std::string& path)
 {
     Json& journal = record[JOURNAL];
@@ -38,29 +25,6 @@ void mark_edited_field(Json& record, const std::string& path)
         journal = Json::array();
     if (std::ranges::find(journal, Json(path)) == journal.end())
         journal.push_back(path);
-}
-
-// `prefix` is "" or "subtitle_style.".
-void take_over(Json& record, Json& object, const Json& settings, std::span<const char* const> keys,
-               const std::string& prefix)
-{
-    for (const char* key : keys)
-        if (auto value = settings.find(key); value != settings.end()) {
-            object[key] = *value;
-            mark_edited_field(record, prefix + key);
-        }
-}
-
-void take_over_group(Json& record, const Json& settings, const char* group, std::span<const char* const> keys)
-{
-    auto given = settings.find(group);
-    if (given == settings.end() || !given->is_object())
-        return;
-    Json object = record.value(group, Json());
-    if (!object.is_object())
-        object = Json::object();
-    take_over(record, object, *given, keys, std::string(group) + ".");
-    record[group] = std::move(object);
 }
 
 Result<Json> read_object(const fs::path& file)
@@ -160,11 +124,10 @@ Result<EditCopy> init_edit(const std::string& id)
 Result<> update_edited_settings(const std::string& id, const Json& settings)
 {
     TRY(change_copy(id, [&](Json& record) {
-        if (!settings.is_object())
-            return;
-        take_over(record, record, settings, SETTINGS, "");
-        take_over_group(record, settings, "subtitle_style", STYLE);
-        take_over_group(record, settings, "translation_settings", TRANSLATION);
+        for (std::string_view path : EDITED_SETTINGS)
+            if (const Json* value = json_get_dotted(settings, path);
+                value && json_set_dotted(record, path, *value))
+                mark_edited_field(record, std::string(path));
     }));
     log_info(EDITOR_LOG, "[Editor] Updated settings (edit copy) for project {}: {}", id, json_text(settings));
     return {};

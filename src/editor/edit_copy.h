@@ -3,11 +3,26 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json.h"
 #include "base/result.h"
 #include "projects/project_edit.h"
+
+// What the editor may change, as dotted paths in the record.
+// clang-format off
+inline constexpr std::string_view EDITED_SETTINGS[] = {
+    "subtitle_lang", "subtitle_mode", "subtitle_order", "subtitle_position_mode", "enable_srt_correction",
+    "subtitle_style.target_font_family", "subtitle_style.source_font_family", "subtitle_style.font_family",
+    "subtitle_style.font_size", "subtitle_style.bg_color", "subtitle_style.back_color",
+    "subtitle_style.primary_color", "subtitle_style.outline_color", "subtitle_style.outline_width",
+    "subtitle_style.shadow_width", "subtitle_style.alignment", "subtitle_style.margin_v",
+    "translation_settings.style", "translation_settings.domain", "translation_settings.custom_instructions",
+    "enable_tts", "tts_model", "voice_clone_mode", "target_role", "bytedance_speaker", "custom_ref_audio_path",
+    "enable_multi_speaker", "speaker_count", "volume_adjustment", "loudness_normalize", "preserve_source_mix",
+};
+// clang-format on
 
 struct EditCopy {
     bool existed = false;

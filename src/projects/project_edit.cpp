@@ -20,21 +20,6 @@ constexpr const char* NOT_EDITABLE[] = {"id",          "name",         "project_
                                         "status",      "updated_at",   "complete_step", "creation_time",
                                         "failed_step", "progress_pct", "error_message"};
 
-// Missing members and null on the way become objects. False when something else stands there.
-bool json_set_dotted(Json& record, std::string_view path, const Json& value)
-{
-    Json* at = &record;
-    for (std::string_view part : split(path, '.')) {
-        if (at->is_null())
-            *at = Json::object();
-        if (!at->is_object())
-            return false;
-        at = &(*at)[std::string(part)];
-    }
-    *at = value;
-    return true;
-}
-
 void take_over(Json& record, const Json& edited)
 {
     for (const std::string& path : edited_fields_of(edited))
@@ -192,6 +177,20 @@ const Json* json_get_dotted(const Json& value, std::string_view path)
         at = &*found;
     }
     return at;
+}
+
+bool json_set_dotted(Json& record, std::string_view path, const Json& value)
+{
+    Json* at = &record;
+    for (std::string_view part : split(path, '.')) {
+        if (at->is_null())
+            *at = Json::object();
+        if (!at->is_object())
+            return false;
+        at = &(*at)[std::string(part)];
+    }
+    *at = value;
+    return true;
 }
 
 bool json_values_differ(const Json* one, const Json* other)

@@ -52,6 +52,8 @@ Json record_with_edits(const EditedProject& project);
 // The dotted paths of what an edit copy changes; all else in it may be out of date.
 std::vector<std::string> edited_fields_of(const Json& copy);
 const Json* json_get_dotted(const Json& value, std::string_view path); // null when a part is missing
+// Missing members and null on the way become objects. False when something else stands there.
+bool json_set_dotted(Json& record, std::string_view path, const Json& value);
 // Nothing (null) differs from everything but itself, and the integer 1 from 1.0.
 bool json_values_differ(const Json* one, const Json* other);
 

@@ -1,9 +1,12 @@
 // Prints what the pages repeat of the program, as JSON, so that their tests can compare: every command that
-// they can call, and the steps of each flow.
+// they can call, the steps of each flow, and who knows which setting.
 #include <fmt/format.h>
 
+#include "batch/batch_item.h"
 #include "commands/tables.h"
+#include "editor/edit_copy.h"
 #include "pipeline/flow.h"
+#include "pipeline/given_voices.h"
 
 namespace {
 
@@ -34,6 +37,21 @@ JsonRecord list_steps(ProjectType type)
     return list;
 }
 
+JsonRecord list_settings()
+{
+    const auto queued = read_json_as<BatchProjectConfig>(
+        {{"source_language", "en"}, {"target_language", "de"}, {"whisper_model", "fast"}});
+    JsonRecord queue = JsonRecord::array(), editor = JsonRecord::array(), voice = JsonRecord::array();
+    for (const auto& [setting, value] : queued->values.items())
+        queue.push_back(setting);
+    for (std::string_view setting : EDITED_SETTINGS) {
+        editor.push_back(setting);
+        if (!has_same_voice(Json::object(), {{setting, "changed"}}))
+            voice.push_back(setting);
+    }
+    return {{"queue", queue}, {"editor", editor}, {"voice", voice}};
+}
+
 }
 
 int main()
@@ -42,6 +60,6 @@ int main()
     for (ProjectType type : {ProjectType::VideoTrans, ProjectType::VideoTransQuick,
                              ProjectType::VideoSubtitle, ProjectType::VideoDub})
         steps[std::to_string(std::to_underlying(type))] = list_steps(type);
-    JsonRecord tables{{"commands", list_commands()}, {"steps", steps}};
+    JsonRecord tables{{"commands", list_commands()}, {"steps", steps}, {"settings", list_settings()}};
     fmt::print("{}\n", pretty_json_text(tables));
 }

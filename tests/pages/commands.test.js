@@ -62,3 +62,25 @@ test("The pages know each flow's steps, and when one runs and is done", { skip }
         }
     }
 });
+
+test("A setting that a form offers is known wherever it counts", { skip }, async () => {
+    const known = readTables().settings;
+    const page = await openPages({ path: "/about" });
+    const check = (place, keys) => {
+        for (const key of keys) assert.ok(known[place].includes(key), `${key} is missing in the list of the ${place}`);
+    };
+
+    page.run("shownProjectType = 2; showNewProjectForm()");
+    await page.settle();
+    check("queue", Object.keys(page.run("ProjectConfigForm.collectConfig()")));
+
+    const voice = Object.keys(page.run('voiceSettings("clone", null)'));
+    check("editor", [...voice, "custom_ref_audio_path"]);
+    check("voice", [...voice, "tts_model", "custom_ref_audio_path"]);
+    for (const type of [1, 2, 3, 4]) {
+        const project = { project_type: type, tts_model: "fast", subtitle_lang: "bilingual" };
+        page.document.getElementById("app").innerHTML = page.run("renderProjectParamsContent")(project, { editable: true });
+        const keys = [...page.document.querySelectorAll("[data-param-key]")].map((field) => field.dataset.paramKey);
+        check("editor", keys.filter((key) => !key.startsWith("__"))); // those are stored as the voice
+    }
+});
