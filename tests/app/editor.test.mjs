@@ -6,7 +6,7 @@ import test from "node:test";
 
 import { makeHome, openLumastra } from "./lumastra.mjs";
 
-const LINES = 60;
+const LINES = 40; // two blocks of the table, the second of which no click has drawn
 const line = (place) => `.editor-row[data-place="${place}"]`;
 const box = (place, column) => `${line(place)} textarea[data-column=${column}]`;
 

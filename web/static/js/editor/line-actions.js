@@ -15,6 +15,7 @@ function changeEditorLines(lines, options) {
 function showChangedLines(before) {
     const editor = _editorState;
     const { lines } = editor.document;
+    document.querySelector(".floating-menu")?.close(); // it speaks of a line as that was
     if (lines.length === before.length) {
         lines.forEach((line, place) => line !== before[place] && editor.list.redraw(place));
     } else {
@@ -50,12 +51,12 @@ async function saveEditorLines(editor, isStructural = false) {
 }
 
 function stepThroughHistory(direction) {
-    const { document: edited, list } = _editorState;
+    const { document: edited } = _editorState;
     const before = edited.lines;
     const place = edited[direction]();
     if (place < 0) return undefined;
     showChangedLines(before);
-    if (edited.lines.length > 0) list.show(place);
+    if (edited.lines.length > 0) _editorState.list.show(place); // perhaps a new one
     return saveEditorLines(_editorState, edited.lines.length !== before.length);
 }
 

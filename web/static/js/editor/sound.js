@@ -48,7 +48,8 @@ async function playLine(place, column) {
     const isWanted = () => editor.sounds[column] === sound;
     try {
         // What is on disk is spoken and cut.
-        const path = (await saveEditorLines(editor)) && (await (column === "target" ? dubbedClip : originalClip)(editor, place));
+        const findClip = column === "target" ? dubbedClip : originalClip;
+        const path = (await saveEditorLines(editor)) && isWanted() && (await findClip(editor, place));
         if (!isWanted()) return;
         if (!path) {
             showLineSound(editor, column, null);

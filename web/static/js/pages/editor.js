@@ -361,6 +361,7 @@ async function discardEditorEdits() {
 
 function showLoadedLines() {
     stopLineSounds();
+    _editorState.search.place = -1;
     showSubtitleFont();
     drawEditorPanel();
     renderEditorEntries();
