@@ -91,8 +91,10 @@ test("What was edited is on disk at every moment, and a discard takes it all bac
     assert.equal(await app.run("return document.querySelector(arguments[0]).value", box(5, "target")), "Eigene Zeile");
 
     await app.click(".work-bar [data-action=back]");
-    await app.click(".modal [data-modal-close]");
-    await app.waitFor(line(0));
+    await app.waitFor(".modal [data-modal-close]:focus");
+    await app.press("Enter");
+    await app.waitUntil('return !document.querySelector(".modal-overlay")');
+    assert.equal(await app.run("return location.hash"), `#/editor/${id}`);
     await app.click(".work-bar [data-action=back]");
     await app.click(".modal [data-action=confirm]");
     await app.waitFor("#new-project, .project-card, .page-title");

@@ -43,6 +43,16 @@ test("Dialogs answer however they are closed", async () => {
     assert.deepEqual([...page.document.querySelectorAll(".modal__title")].map((title) => title.textContent), ["one"]);
 });
 
+test("Enter alone destroys nothing", async () => {
+    const page = await openPages();
+    for (const question of ['showConfirm("Sure?", { type: "danger" })', 'deleteProject({ id: "p1" })', 'askBeforeQuitting("pipeline")']) {
+        page.run(question);
+        await page.settle(50);
+        assert("modalClose" in page.document.activeElement.dataset, question);
+        page.click(".modal-overlay:not(.modal-overlay--leaving) [data-modal-close]");
+    }
+});
+
 test("A page's dialogs close with it, without an answer; one that concerns no page stays", async () => {
     const page = await openPages();
     const answer = page.run("showConfirm")("Delete it?");

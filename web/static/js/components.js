@@ -182,7 +182,7 @@ function modalIcon(type) {
     return html`<span class="modal__icon modal__icon--${look}">${icon(name, 24)}</span>`;
 }
 
-// Answers true or false.
+// Answers true or false. What destroys something is of the type "danger": Enter then takes nothing away.
 function showConfirm(
     message,
     { confirmText = t("Confirm"), cancelText = t("Cancel"), type = "warning", staysOpen } = {},

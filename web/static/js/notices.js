@@ -15,11 +15,9 @@ let isAskingToQuit = false;
 async function askBeforeQuitting(work) {
     if (isAskingToQuit) return;
     isAskingToQuit = true;
-    const question =
-        work === "pipeline"
-            ? t("A task is still running. Quit anyway?")
-            : t("A model is still downloading. Quit anyway?");
-    const accept = await showConfirm(question, { confirmText: t("Quit"), staysOpen: true });
+    const isTask = work === "pipeline"; // a download goes on at the next start
+    const question = isTask ? t("A task is still running. Quit anyway?") : t("A model is still downloading. Quit anyway?");
+    const accept = await showConfirm(question, { type: isTask ? "danger" : "warning", confirmText: t("Quit"), staysOpen: true });
     isAskingToQuit = false;
     host.invoke("quit_answer", { accept }).catch((error) => console.error("[Quit] Not answered:", error));
 }

@@ -131,10 +131,9 @@ function deleteProject({ id, name = t("This Project") }, onDeleted) {
             <p>${before}<strong>${name}</strong>${after}</p>
             <p class="form-help">${t("This action cannot be undone. Files and records will be deleted.")}</p>`,
         footer: html`
-            <button type="button" class="btn btn-secondary" data-modal-close>${t("Cancel")}</button>
-            <button type="button" class="btn btn-danger btn-primary" data-action="confirm" data-autofocus>${t("Delete")}</button>`,
+            <button type="button" class="btn btn-secondary" data-modal-close data-autofocus>${t("Cancel")}</button>
+            <button type="button" class="btn btn-danger" data-action="confirm">${t("Delete")}</button>`,
         size: "small",
-        enterConfirm: true,
     });
     onActions(dialog.modal, {
         confirm: async () => {

@@ -177,7 +177,7 @@ const BATCH_ACTIONS = {
     },
     "queue-cancel": async () => {
         const question = t("Stop all videos in the queue?");
-        if (!(await showConfirm(question, { confirmText: t("Cancel All"), cancelText: t("Back") }))) return;
+        if (!(await showConfirm(question, { type: "danger", confirmText: t("Cancel All"), cancelText: t("Back") }))) return;
         wasQueueCancelled = true;
         await changeBatchQueue(() => api.post("/batch/cancel"), t("Failed to cancel"), () => toast(t("Queue cancelled"), "info"));
     },
@@ -186,7 +186,8 @@ const BATCH_ACTIONS = {
         changeBatchQueue(() => api.post(`/batch/items/${batchItemIdOf(button)}/retry`), t("Failed to retry")),
     "queue-remove": async (button) => {
         const id = batchItemIdOf(button);
-        if (!(await showConfirm(t("Remove this video from the queue?"), { confirmText: t("Remove") }))) return;
+        const question = t("Remove this video from the queue?");
+        if (!(await showConfirm(question, { type: "danger", confirmText: t("Remove") }))) return;
         await changeBatchQueue(() => api.delete(`/batch/items/${id}`), t("Failed to remove"));
     },
 };

@@ -393,7 +393,7 @@ async function mayLeaveEditor(editor) {
     const hasEdits = editor.isRetranslating || !editor.document.isSaved() || (await _checkHasEdits(editor));
     if (!hasEdits) return true;
     const question = t("You have unsaved changes. Discard them and leave?");
-    if (!(await showConfirm(question, { confirmText: t("Discard") }))) return false;
+    if (!(await showConfirm(question, { type: "danger", confirmText: t("Discard") }))) return false;
     editor.document.isDiscarded = true; // whatever still comes in is of no use
     editor.hasEdits = false;
     await host.invoke("editor_discard_edits", { projectId: editor.projectId }).catch((error) => {
