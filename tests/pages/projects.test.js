@@ -163,7 +163,7 @@ test("Each type of project collects its own settings", async () => {
         4: { ...common, ...voice, ...sound, subtitle_lang: "target", subtitle_style: style, enable_tts: true, enable_multi_speaker: true, enable_srt_correction: true },
     };
     for (const [type, expected] of Object.entries(cases)) {
-        assert.deepEqual((await openForm(type)).settings(), expected, `type ${type}`);
+        assert.deepEqual((await openForm(type, { get_auth_token: () => "token" })).settings(), expected, `type ${type}`);
     }
 });
 
@@ -206,15 +206,16 @@ test("Choices of the form depend on each other", async () => {
 });
 
 test("Whoever signs in beside the form can choose what needs an account", async () => {
-    const { page, change } = await openForm(1, { login: () => ({ token: "t" }) });
-    const isLocked = () => page.document.querySelector("#ttsModel [value=professional]").disabled;
-    assert.equal(isLocked(), true);
+    const { page, change, settings } = await openForm(4, { login: () => ({ token: "t" }) });
+    change("sourceLang", "en");
+    const isLocked = () => ["#ttsModel [value=professional]", "#srtCorrection"].map((choice) => page.document.querySelector(choice).disabled);
+    assert.deepEqual([isLocked(), settings().enable_srt_correction], [[true, true], false]);
     page.run("requireLogin()");
     change("gate-login-email", "ann@example.org");
     change("gate-login-password", "Secret12");
     page.click("#gateLoginBtn");
     await page.settle();
-    assert.equal(isLocked(), false);
+    assert.deepEqual([isLocked(), settings().enable_srt_correction], [[false, false], true]);
 });
 
 test("A form left for another page goes on where it was, unless given up", async () => {

@@ -135,7 +135,7 @@ document.addEventListener(
 
 function readFields(form) {
     return [...form.elements]
-        .filter(({ id, name, type }) => (id || name) && !["button", "submit", "file"].includes(type))
+        .filter(({ id, name, type, disabled }) => (id || name) && !disabled && !["button", "submit", "file"].includes(type))
         .map(({ id, name, value, checked }) => ({ id, name, value, checked }));
 }
 
@@ -145,7 +145,7 @@ function writeFields(form, fields) {
     for (const events of [["input", "change"], ["input"]]) {
         for (const kept of fields) {
             const field = [...form.elements].find((each) => isSame(each, kept));
-            if (!field || (field.value === kept.value && field.checked === kept.checked)) continue;
+            if (!field || field.disabled || (field.value === kept.value && field.checked === kept.checked)) continue;
             if (field.options && ![...field.options].some(({ value }) => value === kept.value)) continue; // no longer there
             Object.assign(field, { value: kept.value, checked: kept.checked });
             for (const event of events) field.dispatchEvent(new Event(event, { bubbles: true }));

@@ -266,11 +266,18 @@ const ProjectConfigForm = {
             <fieldset class="form-block">
                 <legend>${t("Subtitle Style")}</legend>
                 ${this._subtitleStyle("Font", false)}
-                ${this._checkbox("srtCorrection", "AI Subtitle Correction", {
-                    isOn: true,
-                    help: "AI Subtitle Correction (use LLM to fix speech recognition errors)",
-                })}
+                <div id="${this.idPrefix}correctionField">${this._correctionField()}</div>
             </fieldset>`;
+    },
+
+    _correctionField() {
+        const isLocked = !api.token;
+        return this._checkbox("srtCorrection", "AI Subtitle Correction", {
+            isOn: !isLocked,
+            isFixed: isLocked,
+            help: "AI Subtitle Correction (use LLM to fix speech recognition errors)",
+            suffix: isLocked ? ` (${t("Log in to unlock")})` : "",
+        });
     },
 
     // --- Behaviour ---
@@ -376,6 +383,15 @@ const ProjectConfigForm = {
         const quality = [...select.options].find((option) => option.value === "quality");
         select.value = quality.disabled ? "fast" : "quality";
         select.dispatchEvent(new Event("change", { bubbles: true }));
+    },
+
+    // Somebody has signed in beside the form.
+    unlock() {
+        this.reapplyTtsRestrictions();
+        const correction = this.field("correctionField");
+        if (!correction) return;
+        fill(correction, this._correctionField());
+        FieldTooltip.attach(correction);
     },
 
     _showVoiceMode(mode) {
@@ -580,10 +596,15 @@ const ProjectConfigForm = {
 function disableSpeechQualities(select, language) {
     const base = language.split("-")[0].toLowerCase();
     for (const option of select.options) {
-        const needsLogin = option.value === "professional" && !api.token;
-        option.disabled = needsLogin || !(TTS_LANGUAGES[option.value]?.includes(base) ?? true);
-        option.title = needsLogin ? t("Log in to unlock") : "";
+        option.disabled = !(TTS_LANGUAGES[option.value]?.includes(base) ?? true);
+        if (option.value === "professional") lockWithoutAccount(option);
     }
+}
+
+// The maker's service does it. The reason stands in the choice itself, since the list shows no tooltips.
+function lockWithoutAccount(option) {
+    option.disabled ||= !api.token;
+    option.label = api.token ? "" : `${option.text} (${t("Log in to unlock")})`;
 }
 
 function rememberFont(name) {

@@ -69,6 +69,8 @@ function drawEditorPanel() {
     }));
     const quality = document.querySelector("#editorParamsPanel [data-param-key=tts_model]");
     if (quality) disableSpeechQualities(quality, _normalizeLangCode(editor.targetLang));
+    const correction = document.querySelector("[data-param-key=enable_srt_correction] [value=true]");
+    if (correction) lockWithoutAccount(correction);
 }
 
 // --- Changes ---

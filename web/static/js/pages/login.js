@@ -169,7 +169,7 @@ function requireLogin() {
             onClose: () => resolve(isSignedIn),
         });
         const finish = () => {
-            ProjectConfigForm.reapplyTtsRestrictions();
+            ProjectConfigForm.unlock();
             isSignedIn = true;
             dialog.close();
         };

@@ -183,7 +183,6 @@ async function collectNewProject(name) {
     const settings = form.collectConfig();
     if (isTranslated(settings) && !(await requireLogin())) return null;
     if (form.projectType === 1) form.autoSaveCIPresetIfNeeded();
-    if (!api.token) settings.enable_srt_correction = false; // the maker's service does it
     if ([1, 2].includes(form.projectType)) {
         if (!isVoiceChosen(settings)) return null;
         settings.custom_ref_audio_path =
