@@ -202,8 +202,10 @@ function drawTimeline() {
             <li class="timeline__step" data-step="${key}">
                 <span class="timeline__node"></span>
                 <div class="timeline__card">
-                    <h2 class="timeline__name"></h2>
-                    <p class="timeline__text"></p>
+                    <div class="timeline__words">
+                        <h2 class="timeline__name"></h2>
+                        <p class="timeline__text"></p>
+                    </div>
                     <button type="button" class="btn btn-primary btn-sm" data-action="retry" data-step="${key}" hidden>
                         ${t("Retry")}
                     </button>
