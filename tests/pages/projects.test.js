@@ -27,7 +27,8 @@ test("A card leads to where the work on its project goes on", async () => {
         [{ status: 27, complete_step: 5 }, "#/pipeline/p1?autoEditor=1"],
         [{ status: 28, complete_step: 5 }, "#/pipeline/p1?autoEditor=1"], // interrupted between two steps
         [{ status: 10, complete_step: 11 }, "#/editor/p1"],
-        [{ status: 20, complete_step: 4 }, "#/editor/p1"],
+        [{ status: 20, complete_step: 4 }, "#/pipeline/p1?autoEditor=1"], // which tells the reason
+        [{ status: 20, complete_step: 11 }, "#/editor/p1"],
         [{ status: 20, project_type: 2 }, "#/pipeline/p1"],
     ];
     for (const [record, address] of cases) {

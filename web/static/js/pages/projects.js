@@ -205,7 +205,6 @@ function openProjectCard({ dataset: { id, action, projectType, status, completeS
     if (action === "review") router.navigate(completedProjectRoute(type, id));
     else if (type !== 1) viewPipeline(id);
     // How far the work is, not its state, says whether there is a translation to review.
-    else if ([CANCELLED_STATUS, FAILED_STATUS].includes(Number(status))) viewProject(id);
     else if (isRunningStatus(Number(status)) || Number(completeStep) < TRANSLATION_DONE) {
         router.navigate(`/pipeline/${id}?autoEditor=1`);
     } else viewProject(id);
