@@ -48,7 +48,7 @@ async function logIn(app, email, password) {
 
 async function logOut(app) {
     await app.click("#userAvatar");
-    await app.click("#userMenuLogoutBtn");
+    await app.click(".user-menu [data-action=logOut]");
     await app.waitForText("Not logged in", "#sidebarUserEmail");
 }
 

@@ -34,17 +34,23 @@ test("Signing out waits for the native side and tells of a failure", async () =>
     const logout = () => {
         if (isBroken) throw "The token could not be deleted";
     };
-    const answers = { get_auth_token: () => "t", get_user_info: () => ({ email: "maria@a.example", user_info: { nickname: " " } }), logout };
+    const answers = { get_auth_token: () => "t", get_user_info: () => ({ email: "maria@a.example", user_info: { nickname: " " } }), logout, list_projects: () => ({ projects: [] }) };
     const page = await openPages({ answers });
+    const logOut = () => {
+        page.click("#userAvatar");
+        page.click(".user-menu [data-action=logOut]");
+    };
     assert.equal(page.text("#sidebarUserEmail"), "maria");
-    page.click("#userMenuLogoutBtn");
+    logOut();
     await page.settle();
     assert.equal(page.text("#sidebarUserEmail"), "maria");
     assert.match(page.text(".toast-error"), /could not be deleted/);
     isBroken = false;
-    page.click("#userMenuLogoutBtn");
+    logOut();
     await page.settle();
     assert.equal(page.text("#sidebarUserEmail"), "Not logged in");
+    await page.untilDrawn();
+    assert.match(page.text(".projects-grid"), /Log in to see the projects of your account/); // which are not gone
 });
 
 test("What is changed while a save runs is saved as well", async () => {

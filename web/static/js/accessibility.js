@@ -15,6 +15,5 @@ document.addEventListener("DOMContentLoaded", () => {
 
 document.addEventListener("keydown", (event) => {
     if (event.key !== "Escape") return;
-    document.getElementById("userMenu").classList.remove("open");
     for (const menu of document.querySelectorAll(".voice-filter__dropdown")) menu.classList.add("hidden");
 });

@@ -26,10 +26,14 @@ document.addEventListener(
     true,
 );
 
-// A menu that ends with a choice, a click elsewhere or Escape; the arrows move in it. `actions` as in onActions.
-// Answers the function that closes it.
+// A menu that ends with a choice, a click elsewhere or on its anchor, or Escape; the arrows move in it. `actions` as in
+// onActions.
 function openMenu(anchor, { label, content, actions, className = "", role = "menu" }) {
-    document.querySelector(".floating-menu")?.close();
+    const open = document.querySelector(".floating-menu");
+    open?.close();
+    if (open?.anchor === anchor) return;
+    anchor.setAttribute("aria-haspopup", role);
+    anchor.setAttribute("aria-expanded", true);
     const menu = document.createElement("div");
     menu.className = `context-menu floating-menu ${className}`;
     menu.setAttribute("role", role);
@@ -40,11 +44,12 @@ function openMenu(anchor, { label, content, actions, className = "", role = "men
     const end = new AbortController();
     const close = () => {
         end.abort();
+        anchor.setAttribute("aria-expanded", false);
         const hadFocus = menu.contains(document.activeElement);
         menu.remove();
         if (hadFocus && anchor.isConnected) anchor.focus({ preventScroll: true });
     };
-    menu.close = close;
+    Object.assign(menu, { anchor, close });
     const { signal } = end;
     // The choice finds the menu gone and the focus back at the anchor.
     menu.addEventListener("click", ({ target }) => target.closest("[data-action]") && close(), { capture: true });
@@ -61,8 +66,9 @@ function openMenu(anchor, { label, content, actions, className = "", role = "men
         event.preventDefault();
         event.stopPropagation();
     });
-    document.addEventListener("mousedown", ({ target }) => menu.contains(target) || close(), { signal, capture: true });
+    document.addEventListener("mousedown", ({ target }) => {
+        if (![menu, anchor].some((part) => part.contains(target))) close();
+    }, { signal, capture: true });
     window.addEventListener("hashchange", close, { signal });
     (menu.querySelector("[aria-checked=true]") ?? menu.querySelector("button"))?.focus({ preventScroll: true });
-    return close;
 }

@@ -23,7 +23,6 @@ const QuickSettings = {
         this._anchor = button;
         this._popup ??= this._createPopup();
         this._popup.hidden = false;
-        document.getElementById("userMenu").classList.remove("open");
         this._markButtons();
         this._show("main");
     },

@@ -4,17 +4,10 @@ const HELP_CENTER = "https://lumastra.example/lumastra/manual/";
 const MAKER_WEBSITE = "https://lumastra.example/";
 
 function attachUserArea() {
-    const menu = document.getElementById("userMenu");
-    const avatar = document.getElementById("userAvatar");
-    avatar.addEventListener("click", toggleUserMenu);
-    document.getElementById("userMenuHelpBtn").addEventListener("click", openHelpCenter);
-    document.getElementById("userMenuLogoutBtn").addEventListener("click", handleLogout);
+    document.getElementById("userAvatar").addEventListener("click", toggleUserMenu);
     document.getElementById("sidebarUserPlan").addEventListener("click", signInHere);
     document.getElementById("helpLink").addEventListener("click", openHelpCenter); // also for who has no menu
     document.getElementById("websiteLink").addEventListener("click", () => openOutside(MAKER_WEBSITE));
-    document.addEventListener("click", (event) => {
-        if (!avatar.contains(event.target)) menu.classList.remove("open");
-    });
     subscribe(drawAvatar);
     window.addEventListener("langchange", refreshUserArea);
 }
@@ -25,8 +18,16 @@ async function signInHere() {
 }
 
 function toggleUserMenu() {
-    const menu = document.getElementById("userMenu");
-    if (menu.classList.toggle("open")) placeBeside(menu, document.getElementById("userAvatar"));
+    const item = (action, picture, label) => html`
+        <button type="button" class="context-menu__item" role="menuitem" data-action="${action}">
+            ${ICONS[picture]}${t(label)}
+        </button>`;
+    openMenu(document.getElementById("userAvatar"), {
+        label: t("User menu"),
+        className: "user-menu",
+        content: [item("help", "question", "Help Center"), html`<div class="context-menu__divider"></div>`, item("logOut", "lock", "Log Out")],
+        actions: { help: openHelpCenter, logOut: handleLogout },
+    });
 }
 
 // Shows who is signed in now; called whenever that may have changed.
@@ -34,7 +35,6 @@ function refreshUserArea() {
     const isSignedIn = Boolean(api.token);
     const plan = document.getElementById("sidebarUserPlan");
     document.getElementById("userAvatar").hidden = !isSignedIn;
-    document.getElementById("userMenuLogoutBtn").hidden = !isSignedIn;
     plan.hidden = isSignedIn;
     plan.textContent = `${t("Login")} / ${t("Register")}`;
     const name = isSignedIn ? displayName() || t("Logged in") : t("Not logged in");
@@ -103,9 +103,15 @@ async function handleLogout() {
 function forgetUser() {
     api.clearToken();
     localStorage.removeItem("user_email");
+    localStorage.setItem("has_account", "1");
     setState("user", null);
     setState("avatar", null);
     refreshUserArea();
+}
+
+// Those of an account wait for its next sign-in.
+function hasHiddenProjects() {
+    return !api.token && localStorage.getItem("has_account") === "1";
 }
 
 function helpCenterUrl() {

@@ -84,7 +84,9 @@ function fillProjectGrid(grid, projects) {
         </button>`;
     const none = html`
         <p class="projects-grid__row text-muted">
-            ${t("No projects yet")} — ${t("Click above to create a new project and get started")}
+            ${hasHiddenProjects()
+                ? t("Log in to see the projects of your account")
+                : `${t("No projects yet")} — ${t("Click above to create a new project and get started")}`}
         </p>`;
     fill(grid, [newCard, projects.length === 0 && none]);
     showMoreProjects(grid, PROJECTS_PAGE_SIZE);
