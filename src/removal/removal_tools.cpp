@@ -52,12 +52,12 @@ void note_state(const std::optional<std::string>& project_id, ProjectStatus stat
         log_warn(LOG, "[RemovalTool] The status of {} was not stored: {}", *project_id, stored.error());
 }
 
-// Without a new result: an earlier one still stands.
-ProjectStatus status_without_result(const std::optional<std::string>& project_id)
+// An earlier result still stands.
+ProjectStatus status_without_result(const std::optional<std::string>& project_id, ProjectStatus ended)
 {
     const std::optional<Json> record = project_id ? load_project_record(*project_id) : std::nullopt;
     const std::string earlier = record ? member_or(*record, "output_path", "") : "";
-    return !earlier.empty() && path_exists(earlier) ? ProjectStatus::Completed : ProjectStatus::Failed;
+    return !earlier.empty() && path_exists(earlier) ? ProjectStatus::Completed : ended;
 }
 
 using Work = std::function<Result<>(const fs::path& output, std::stop_token stop)>;
@@ -90,7 +90,7 @@ Result<std::string> run_tool(const Tool& tool, const ToolRequest& request, std::
     if (done)
         return output.string();
     if (job.stop().stop_requested()) {
-        note_state(project_id, status_without_result(project_id));
+        note_state(project_id, status_without_result(project_id, ProjectStatus::Cancelled));
         return failure(ErrorKind::Cancelled, "{} cancelled", tool.name);
     }
     note_state(project_id, ProjectStatus::Failed, {{"error_message", text_for_user(done.error())}});
@@ -228,6 +228,6 @@ void recover_interrupted_tools()
             std::error_code ignored;
             for (const fs::path& half : abandoned_staging_paths(member_or(*project, "project_dir", "")))
                 fs::remove_all(half, ignored);
-            note_state(id, status_without_result(id));
+            note_state(id, status_without_result(id, ProjectStatus::Failed));
         }
 }

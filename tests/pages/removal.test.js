@@ -53,6 +53,23 @@ test("A removal goes on when its page is left, and is found again", async () => 
     assert.deepEqual(page.calls.at(-1), ["subtitle_remove_video", { videoPath: "/films/a.mp4", threshold: 0.25, projectId: "p1" }]);
 });
 
+test("The list knows of a removal before its record does", async () => {
+    const project = { id: "p1", name: "Sea", project_type: 102, source_path: "/films/a.mp4", status: 1 };
+    const page = await openPages({
+        answers: {
+            get_all_config: () => ({ enable_subtitle_remove: true }),
+            list_projects: () => ({ projects: [project] }),
+            get_project: () => project,
+            subtitle_remove_video: () => new Promise(() => {}),
+        },
+        path: "/subtitle-remove",
+    });
+    await page.settle();
+    page.click("[data-action=start]");
+    await page.settle();
+    assert.equal(page.text(".tool-project .status-pill"), "Processing");
+});
+
 test("A removal that began before the page was loaded anew is followed and can be cancelled; its reason stays", async () => {
     const project = { id: "p1", project_type: 102, source_path: "/films/a.mp4", status: 31 };
     const page = await openPages({

@@ -82,6 +82,11 @@ TEST_CASE("A subtitle tool writes its film and says how far it is")
     CHECK(cancelled.error() == "Subtitle removal cancelled");
     CHECK(file_stamp(output) == earlier);
     CHECK(project.record()["status"] == 17); // by the earlier output
+    fs::remove(output);
+    std::stop_source stopped;
+    stopped.request_stop();
+    CHECK_FALSE(subtitle_remove_video({project.source, project.id, stopped.get_token()}, {}));
+    CHECK(project.record()["status"] == 19);
 
     const fs::path broken = project.folder / "broken.mp4";
     std::ofstream(broken) << "no film";

@@ -56,7 +56,10 @@ class VideoToolPage {
         Object.assign(this, VT_TOOL_CONFIG[name], { name, signal, projects: [], editorEnd: new AbortController() });
         this.list = root.querySelector("#toolProjects");
         this.area = root.querySelector("#toolEditor");
-        signal.addEventListener("abort", () => this.editorEnd.abort());
+        signal.addEventListener("abort", () => {
+            clearTimeout(this.timer);
+            this.editorEnd.abort();
+        });
         this.area.addEventListener("tool-project-changed", () => this.load(), { signal });
         onActions(root.querySelector(".list-detail__list"), {
             create: () => showToolProjectCreationForm(name, this.type, ({ id }) => this.show(id, { isNew: true })),
@@ -74,17 +77,17 @@ class VideoToolPage {
         await this.load();
         const chosen = this.projects.find(({ id }) => id === this.chosenId) ?? this.projects[0];
         if (chosen && !this.signal.aborted) await this.choose(chosen.id);
-        this.refreshLater();
     }
 
-    // One timer after the other, since the pause depends on what the list shows.
+    // The pause depends on what the list shows.
     refreshLater() {
-        const isIdle = this.projects.every(({ status }) => VT_REFRESH_IDLE_STATUS.has(status ?? 0));
-        const timer = setTimeout(async () => {
-            if (!document.hidden) await this.load();
-            if (!this.signal.aborted) this.refreshLater();
-        }, isIdle ? VT_REFRESH_IDLE_MS : VT_REFRESH_ACTIVE_MS);
-        this.signal.addEventListener("abort", () => clearTimeout(timer), { once: true });
+        clearTimeout(this.timer);
+        if (this.signal.aborted) return;
+        const isIdle = this.projects.every((project) => VT_REFRESH_IDLE_STATUS.has(toolStatusOf(project)));
+        this.timer = setTimeout(
+            () => (document.hidden ? this.refreshLater() : this.load()),
+            isIdle ? VT_REFRESH_IDLE_MS : VT_REFRESH_ACTIVE_MS,
+        );
     }
 
     async load() {
@@ -95,11 +98,13 @@ class VideoToolPage {
         } catch (error) {
             fill(this.list, html`<p class="text-error">${displayError(error, t("Load failed"))}</p>`);
         }
+        this.refreshLater();
     }
 
     drawList() {
-        const rows = this.projects.map(({ id, name, status, video_title: title, source_file: source }) => {
-            const [label, look] = VT_STATUS_LABELS[status ?? 0] ?? [];
+        const rows = this.projects.map((project) => {
+            const { id, name, video_title: title, source_file: source } = project;
+            const [label, look] = VT_STATUS_LABELS[toolStatusOf(project)] ?? [];
             const isChosen = id === this.chosenId;
             return html`
                 <div class="tool-project">
@@ -113,7 +118,8 @@ class VideoToolPage {
                         data-id="${id}" title="${t("Delete")}" aria-label="${t("Delete")}">${ICONS.trash}</button>
                 </div>`;
         });
-        fill(this.list, rows.length > 0 ? rows : html`<p class="empty-state">${t("No projects yet")}</p>`);
+        const none = hasHiddenProjects() ? "Log in to see the projects of your account" : "No projects yet";
+        fill(this.list, rows.length > 0 ? rows : html`<p class="empty-state">${t(none)}</p>`);
     }
 
     async show(id, options) {
@@ -170,6 +176,11 @@ class VideoToolPage {
         }
         await this.load();
     }
+}
+
+// A removal that has just begun is not in the record yet.
+function toolStatusOf({ id, status }) {
+    return isRemovalRunning(id) ? PROCESSING_STATUS : (status ?? 0);
 }
 
 // --- For the editors ---
