@@ -115,7 +115,8 @@ function infoRows(project, { allowRename = true, flat }) {
             label: t("Project name"),
             value: name && allowRename && !flat ? html`<span data-params-name>${name}</span>${rename}` : name,
         },
-        readOnly("Source Video", project.original_video_filename),
+        // The copy in the project may have another name.
+        readOnly("Source Video", fileNameOf(project.source_file ?? "") || project.original_video_filename),
     ];
 }
 

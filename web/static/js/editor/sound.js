@@ -128,7 +128,10 @@ async function releaseTtsModel() {
 // --- The films ---
 
 const FILMS_DELAY_MS = 200; // after the lines have been painted: a decoder that starts keeps the page busy
-const PRODUCED_VIDEO_TITLES = { 3: "Subtitle Video", 4: "Dubbed Video" };
+
+function producedVideoTitle({ projectType }) {
+    return t({ 3: "Subtitle Video", 4: "Dubbed Video" }[projectType] ?? "Translated Video");
+}
 
 function videoArea() {
     const button = (action, label, picture, attributes = "") => html`
@@ -152,7 +155,7 @@ async function showEditorVideos() {
     editor._seekListenersAttached = false; // the elements are new
     fill(document.getElementById("editorVideos"), [
         videoPanel("original", t("Original Video"), t("Loading original video...")),
-        videoPanel("target", t(PRODUCED_VIDEO_TITLES[editor.projectType] ?? "Translated Video"), t("Translated video not yet generated")),
+        videoPanel("target", producedVideoTitle(editor), t("Video not yet generated")),
     ]);
     await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, FILMS_DELAY_MS)));
     if (editor !== _editorState) return;
@@ -196,7 +199,7 @@ async function popoutVideoPreview() {
             currentTime: editor.popout.currentTime,
             wasPlaying: editor.popout.wasPlaying,
             origTitle: t("Original Video"),
-            targTitle: t("Translated Video"),
+            targTitle: producedVideoTitle(editor),
         });
     } catch (error) {
         toast(displayError(error, t("Failed to open video preview window")), "error");

@@ -136,7 +136,7 @@ async function renderToolSubtitleEditor([projectId] = []) {
         const source = project.source_path ?? project.source_file;
         fill(content, html`
             <div class="list-detail__header">
-                <h2 class="list-detail__name truncate">${fileNameOf(source)}</h2>
+                <h2 class="list-detail__name truncate">${fileNameOf(project.source_file ?? source)}</h2>
                 <span class="tag">${t(isRunning ? "Processing..." : state)}</span>
             </div>
             ${comparedFiles({ source, result: project.output_path })}
