@@ -8,20 +8,12 @@
 #include "editor/open_for_change.h"
 #include "pipeline/given_voices.h"
 #include "pipeline/pipeline.h"
-#include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
 #include "voices/clip_timing.h"
 #include "voices/role_choice.h"
-#include "voices/speaker_reference.h"
 #include "voices/tts_platform.h"
-#include "voices/voice_reference.h"
 
 namespace {
-
-struct LineVoice {
-    std::string cloud;                 // a voice of the cloud; else
-    std::optional<fs::path> reference; // the recording to imitate
-};
 
 struct SpeechSettings {
     std::string tier, language;
@@ -33,68 +25,27 @@ SpeechSettings speech_settings(const Json& record)
     return {wanted_quality(record), dub_language(record)};
 }
 
-std::optional<fs::path> existing(const fs::path& file)
-{
-    return path_exists(file) ? std::optional(file) : std::nullopt;
-}
-
 // The recording that the whole dub imitated, when there is one already.
 std::optional<fs::path> dub_reference(const fs::path& project_folder)
 {
     Json run = read_json_file(voice_dir(project_folder) / "tts_run.json").value_or(Json());
     std::string file = member_or(run, "reference_audio", "");
-    return file.empty() ? std::nullopt : existing(file);
-}
-
-// Of a speaker who speaks with their own voice: what the dub cut out of the film, or will.
-std::optional<fs::path> own_recording(const fs::path& project_folder, const Json& record,
-                                      const std::string& speaker, std::stop_token stop)
-{
-    const std::string name = speaker_file_names({&speaker, 1}).front();
-    const fs::path folder = voice_dir(project_folder) / "speakers";
-    for (const char* ending : {"_vad.wav", ".wav"})
-        if (path_exists(folder / (name + ending)))
-            return folder / (name + ending);
-    auto analysis = load_speaker_analysis(project_folder);
-    if (!analysis || !*analysis)
-        return {};
-    auto voice = run_voice_clone_step({.project_folder = project_folder,
-                                       .speaker = speaker,
-                                       .file_name = name,
-                                       .source_audio = film_voices(project_folder),
-                                       .turns = (*analysis)->turns,
-                                       .settings = record},
-                                      std::move(stop));
-    if (!voice)
-        log_warn(EDITOR_LOG, "[Editor] No recording of speaker {}: {}", speaker, voice.error());
-    return voice && *voice ? std::optional((*voice)->reference) : std::nullopt;
+    return path_exists(file) ? std::optional<fs::path>(file) : std::nullopt;
 }
 
 // `is_new`: the user has chosen other voices since the dub.
-LineVoice choose_voice(const fs::path& project_folder, const Json& record, const std::string& speaker,
-                       bool is_new, std::stop_token stop)
+Result<ChosenVoice> choose_voice(const fs::path& project_folder, const fs::path& subtitles,
+                                 const ClipLine& line, bool is_new, std::stop_token stop)
 {
-    if (has_several_speakers(record) && !speaker.empty()) {
-        const std::string voice = voice_of_speaker(record, speaker);
-        log_info(EDITOR_LOG, "[Editor] Speaker {} has the voice {}", speaker,
-                 voice.empty() ? "of all" : voice);
-        if (is_cloud_voice_value(voice))
-            return {voice, {}};
-        if (voice == CLONE_VOICE) {
-            if (auto own = own_recording(project_folder, record, std::string(without_gender(speaker)), stop))
-                return {{}, own};
-        } else if (!voice.empty()) {
-            return {{},
-                    ensure_role_audio(project_folder, with_builtin_role(record, voice), shared_s3_client(),
-                                      std::move(stop))};
-        } else if (const Gender gender = gender_of_label(speaker); gender != Gender::Unknown) {
-            if (auto role = apply_role_voice_settings(
-                    project_folder, record, speech_settings(record).language, gender_text(gender), {}, stop))
-                return {{}, role->reference};
-        }
-    }
+    const std::vector<SrtCue> cues = TRY(read_srt_file(subtitles));
+    std::optional<ChosenVoice> own =
+        TRY(voice_of_line(project_folder, line.record, cues, line.cue.index, stop));
+    if (own)
+        return *std::move(own);
     auto reference = is_new ? std::nullopt : dub_reference(project_folder);
-    return {{}, reference ? reference : recording_for_all(project_folder, record, std::move(stop))};
+    return ChosenVoice{member_or(line.record, "bytedance_speaker", ""),
+                       reference ? reference
+                                 : recording_for_all(project_folder, line.record, std::move(stop))};
 }
 
 // How the line was spoken joins what is known of the others.
@@ -125,7 +76,7 @@ Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop
     project.lock.unlock();
 
     const SpeechSettings settings = speech_settings(line.record);
-    const LineVoice voice = choose_voice(folder, line.record, line.speaker, has_new_voice, stop);
+    const ChosenVoice voice = TRY(choose_voice(folder, target_file(project), line, has_new_voice, stop));
     const StagingGuard clips(staging_path_beside(voice_dir(folder) / "line", "clips"));
     std::error_code error;
     fs::create_directories(clips.path(), error);
@@ -136,7 +87,7 @@ Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop
     SpokenClips spoken(folder);
     SynthesisOutcome outcome =
         TRY(route_and_synthesize({.tts_model = settings.tier,
-                                  .speaker = voice.cloud,
+                                  .speaker = is_cloud_voice_value(voice.voice) ? voice.voice : "",
                                   .synthesis = {.subtitles = target_file(project),
                                                 .output = clip_path(clips.path(), index),
                                                 .reference = voice.reference,

@@ -4,11 +4,14 @@
 
 #include <filesystem>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
 
 #include "base/json.h"
+#include "base/result.h"
+#include "subtitles/srt.h"
 
 // The dub speaks another language than the film.
 bool crosses_languages(const Json& project);
@@ -28,6 +31,16 @@ std::string voice_of_speaker(const Json& project, std::string_view speaker);
 // project names, or the built-in one that fits the film best. Nothing when there is none.
 std::optional<std::filesystem::path> recording_for_all(const std::filesystem::path& project_folder,
                                                        const Json& project, std::stop_token stop);
+
+struct ChosenVoice {
+    std::string voice;                              // as voices/role_choice.h says
+    std::optional<std::filesystem::path> reference; // what the engine imitates
+};
+// What the next dub will give the speaker of one line. Nothing: the voice for all. `cues` are all lines of
+// the dub.
+Result<std::optional<ChosenVoice>> voice_of_line(const std::filesystem::path& project_folder,
+                                                 const Json& project, std::span<const SrtCue> cues, int index,
+                                                 std::stop_token stop);
 
 // "fast", "quality" or "professional"; what a project leaves open, the settings decide.
 std::string wanted_quality(const Json& project);

@@ -18,13 +18,6 @@ fs::path project_of(const fs::path& subtitles)
     return subtitles.parent_path().parent_path();
 }
 
-// The cloud voice that the user chose for the project to which the subtitles belong.
-std::string read_project_bytedance_speaker(const fs::path& subtitles)
-{
-    Result<Json> project = read_json_file(project_of(subtitles) / "project.json");
-    return project ? member_or(*project, "bytedance_speaker", "") : "";
-}
-
 void report(const SynthesisRequest& request, int percent, std::string_view text)
 {
     if (request.progress)
@@ -136,8 +129,6 @@ Result<const SpeechRoute*> find_speech_route(const std::string& tts_model, const
 
 Result<SynthesisOutcome> route_and_synthesize(SpeechOrder order)
 {
-    if (order.tts_model == "professional" && order.speaker.empty())
-        order.speaker = read_project_bytedance_speaker(order.synthesis.subtitles);
     const SpeechRoute& route =
         *TRY(find_speech_route(order.tts_model, order.synthesis.language, order.speaker));
     if (route.models.empty())

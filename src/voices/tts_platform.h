@@ -10,7 +10,7 @@
 
 struct SpeechOrder {
     std::string tts_model; // the tier that the project asks for
-    std::string speaker;   // a voice of the cloud; "": what the project says
+    std::string speaker;   // a voice of the cloud; "": the one of the recording
     // Its model folder is found here.
     SynthesisRequest synthesis;
 };

@@ -201,3 +201,86 @@ TEST_CASE("Lines are edited, heard, given away, merged, translated again, thrown
     editor.call("editor_generate_clip", {{"index", 2}});
     CHECK(editor.pitch("editor_get_clip_audio", 2) == doctest::Approx(300).epsilon(0.1));
 }
+
+TEST_CASE("A line alone has the voice that the film gives it, also where nobody chose one")
+{
+    Editor editor;
+    const fs::path roles = app_data_dir() / "assets/system_roles/fr", voice = editor.project.folder / "voice";
+    fs::create_directories(roles);
+    Json library = Json::array();
+    for (auto [id, gender, hertz] : {std::tuple{"adam", "male", 150},
+                                     {"anna", "female", 300},
+                                     {"bella", "female", 350},
+                                     {"carla", "female", 250}}) {
+        library.push_back({{"id", id}, {"name", id}, {"gender", gender}});
+        ffmpeg({"-f", "lavfi", "-i", fmt::format("sine={}:d=4:r=44100", hertz),
+                roles / (std::string(id) + ".wav")});
+    }
+    REQUIRE(write_file(roles / "metadata.json", json_text(Json{{"roles", library}})));
+
+    // A man, a woman, and two people whom nobody has told apart.
+    ffmpeg({"-f", "lavfi", "-i", "sine=110:d=4:r=44100", "-f", "lavfi", "-i", "sine=220:d=8:r=44100", "-f",
+            "lavfi", "-i", "sine=110:d=4:r=44100", "-filter_complex", "[0][1][2]concat=n=3:v=0:a=1,volume=3",
+            voice / "vocals.wav"});
+    SpeakerAnalysis analysis;
+    analysis.turns = {{0, 4, "MAN"}, {4, 8, "WOMAN"}, {8, 16, "BOTH"}};
+    analysis.segment_speakers = {{"1", "MAN"}, {"2", "WOMAN"}, {"3", "BOTH"}, {"4", "BOTH"}};
+    REQUIRE(save_speaker_analysis(editor.project.folder, analysis));
+    editor.project.set({{"voice_clone_mode", 0}});
+    fs::remove(voice / "tts_run.json");
+
+    auto hear = [&] {
+        std::string pitches;
+        for (int line : {1, 2, 3, 4})
+            pitches += fmt::format(" {}", std::round(editor.pitch("editor_get_clip_audio", line) / 50) * 50);
+        return pitches;
+    };
+    auto speak_alone = [&] {
+        for (int line : {4, 3, 2, 1})
+            editor.call("editor_generate_clip", {{"index", line}});
+        return hear();
+    };
+    const std::string alone = speak_alone();
+    CHECK(alone == " 150 300 350 150");
+    fs::remove_all(voice / "clips");
+    REQUIRE(run_tts_synthesis_step(editor.project.context("tts_synthesis")));
+    CHECK(hear() == alone);
+
+    // "-- Select voice --"
+    editor.call("set_speaker_voice_command", {{"speaker", "WOMAN"}, {"role", ""}});
+    CHECK(speak_alone() == alone);
+    REQUIRE(run_tts_synthesis_step(editor.project.context("tts_synthesis")));
+    CHECK(editor.project.record()["speaker_voice_map"]["WOMAN"]["role"] == "fr-anna");
+}
+
+TEST_CASE("A cloud voice speaks a line alone as the settings now say")
+{
+    Editor editor;
+    editor.project.set({{"enable_multi_speaker", false},
+                        {"target_language", "en"},
+                        {"tts_model", "professional"},
+                        {"voice_clone_mode", 0},
+                        {"bytedance_speaker", "en_grace"}});
+    auto play = [&] {
+        editor.call("editor_generate_clip", {{"index", 2}});
+        return editor.start.service.requests("tts/professional");
+    };
+    CHECK(play().back().json()["speaker"] == "en_grace");
+
+    editor.call("editor_init_edit");
+    editor.call("editor_update_settings", {{"settings", {{"bytedance_speaker", "en_henry"}}}});
+    CHECK(play().back().json()["speaker"] == "en_henry");
+    editor.call("editor_update_settings",
+                {{"settings", {{"bytedance_speaker", nullptr}, {"voice_clone_mode", 1}}}});
+    CHECK(play().back().json().contains("audio_data"));
+
+    // Within one language all speakers share it.
+    editor.call("editor_discard_edits");
+    editor.project.set({{"enable_multi_speaker", true}, {"original_lang", "en"}});
+    editor.write("target.srt", {"Good day", "Good evening"});
+    CHECK(play().back().json()["speaker"] == "en_grace");
+    editor.write("target.srt", {"Good night"});
+    REQUIRE(run_tts_synthesis_step(editor.project.context("tts_synthesis")));
+    CHECK(editor.start.service.requests("tts/professional").back().json() ==
+          Json{{"speaker", "en_grace"}, {"text", "Good night"}});
+}

@@ -75,7 +75,6 @@ TEST_CASE("Which voice a speaker gets")
         bool crosses;
         const char *speaker, *voice, *reference;
     };
-    const SpeechRoute local{"fast", {}, {}, reinterpret_cast<SpeechEngine*>(1)};
     SpeakerAnalysis analysis;
     VoiceFinder finder;
     finder.own_or_role = [](const SpeakerVoiceRequest& request, std::stop_token) {
@@ -97,6 +96,7 @@ TEST_CASE("Which voice a speaker gets")
              Case{R"({"role": "en-bob", "auto": true})", 0, true, "A", "en-bob", "en-bob"},
              Case{R"({"role": "__clone__"})", 0, false, "A", "__clone__", "own"},
              Case{"null", 0, true, "A", "en-ann", "role"},
+             Case{R"({"role": "", "ref_audio": null})", 0, true, "A", "en-ann", "role"}, // set back
              Case{"null", 0, false, "A", "", "project"}, // within one language all share one
              Case{"null", 0, true, "A__FEMALE__", "en-female", "female"},
              Case{R"({"role": "en-bob"})", 0, true, "A__FEMALE", "en-bob", "en-bob"}, // the user's choice
@@ -111,22 +111,20 @@ TEST_CASE("Which voice a speaker gets")
         CAPTURE(mode);
         RunFixture project(Json{{"project_type", 1},
                                 {"voice_clone_mode", mode},
+                                {"original_lang", crosses ? "fr" : "en"},
+                                {"target_language", "en"},
                                 {"speaker_voice_map", {{"A", *parse_json(assigned)}}}});
-        StepContext context = project.context("tts_synthesis");
-        SpeechPlan plan{.language = "en",
-                        .route = &local,
-                        .crosses_languages = crosses,
-                        .voice_mode = mode,
-                        .reference = "project"};
-        SpeakerVoices voices(context, plan, analysis, finder);
-        Result<ChosenVoice> chosen = voices.choose(speaker, "file");
+        const Json record = project.record();
+        SpeakerVoices voices(project.folder, record, analysis, {}, finder);
+        Result<std::optional<ChosenVoice>> chosen = voices.choose(speaker, "file");
         if (!chosen) {
             CHECK(chosen.error().contains(voice));
             continue;
         }
-        CHECK(chosen->voice == voice);
-        CHECK(chosen->reference == reference);
-        voices.store();
+        const ChosenVoice own = chosen->value_or(ChosenVoice{"", "project"});
+        CHECK(own.voice == voice);
+        CHECK(own.reference == reference);
+        voices.store(project.id);
         Json entry = project.record()["speaker_voice_map"]["A"];
         if (entry.is_object() && std::string_view(voice) == "en-ann")
             CHECK(entry["auto"] == true); // so that another voice mode still reaches them
@@ -134,22 +132,17 @@ TEST_CASE("Which voice a speaker gets")
             CHECK(entry == *parse_json(assigned));
     }
 
-    // Who shares the project's voice has the one that the user chose in the cloud.
-    const SpeechRoute cloud{"professional", {}, {}, nullptr};
-    RunFixture project(Json{{"voice_clone_mode", 0}, {"bytedance_speaker", "en_grace"}});
-    StepContext context = project.context("tts_synthesis");
-    SpeechPlan plan{.language = "en", .route = &cloud, .voice_mode = 0};
-    CHECK(SpeakerVoices(context, plan, analysis, finder).choose("A", "file")->voice == "en_grace");
-
     // A built-in voice has the gender of most turns, whatever the first and longest one sounds like.
+    RunFixture project(Json{{"voice_clone_mode", 0}, {"original_lang", "fr"}, {"target_language", "en"}});
     fs::create_directories(project.folder / "voice");
     ffmpeg({"-f", "lavfi", "-i", "sine=220:d=6", "-f", "lavfi", "-i", "sine=110:d=4", "-filter_complex",
             "[0][1]concat=n=2:v=0:a=1", (project.folder / "voice/vocals.wav").string()});
     analysis.turns = {{0, 6, "A"}, {6, 8, "A"}, {8, 10, "A"}};
-    plan.crosses_languages = true;
+    const Json record = project.record();
     finder.own_or_role = [](const SpeakerVoiceRequest& request, std::stop_token) {
         return Result<std::optional<SpeakerVoice>>(
             SpeakerVoice{"role", std::string(gender_text(request.gender))});
     };
-    CHECK(SpeakerVoices(context, plan, analysis, finder).choose("A", "file")->voice == "male");
+    CHECK(SpeakerVoices(project.folder, record, analysis, {}, finder).choose("A", "file").value()->voice ==
+          "male");
 }

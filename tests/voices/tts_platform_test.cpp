@@ -56,7 +56,7 @@ TEST_CASE("a film spoken by the cloud follows its cues")
     CHECK(wav_duration_secs(order.synthesis.output) == doctest::Approx(2.64).epsilon(0.01));
     CHECK(outcome->adjusted_srt_path == start.home / "project/srt/target_adjusted.srt");
 
-    REQUIRE(write_file(start.home / "project/project.json", R"({"bytedance_speaker": "en_grace"})"));
+    order.speaker = "en_grace";
     REQUIRE(write_file(srt.parent_path() / "emotions.json", R"([{"index": 1, "emotion": "sad"}])"));
     order.synthesis.only_cue = 1;
     REQUIRE(route_and_synthesize(order));

@@ -5,12 +5,11 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "pipeline/given_voices.h"
 #include "pipeline/log.h"
-#include "pipeline/voice_groups.h"
 #include "projects/project.h"
-#include "projects/project_facts.h"
+#include "speakers/cue_speakers.h"
 #include "voices/role_choice.h"
+#include "voices/routing.h"
 #include "voices/voice_reference.h"
 
 namespace {
@@ -25,39 +24,60 @@ VoiceFinder::VoiceFinder()
       })
 {}
 
-SpeakerVoices::SpeakerVoices(const StepContext& context, const SpeechPlan& plan,
-                             const SpeakerAnalysis& analysis, VoiceFinder finder)
-    : m_context(context), m_plan(plan), m_analysis(analysis), m_finder(std::move(finder))
+SpeakerVoices::SpeakerVoices(fs::path project_folder, const Json& project, const SpeakerAnalysis& analysis,
+                             std::stop_token stop, VoiceFinder finder)
+    : m_folder(std::move(project_folder)), m_project(project), m_analysis(analysis), m_stop(std::move(stop)),
+      m_finder(std::move(finder)), m_ear(m_folder, m_stop)
 {}
 
-Result<ChosenVoice> SpeakerVoices::choose(const std::string& speaker, const std::string& file_name)
+Result<std::vector<VoiceGroup>> SpeakerVoices::group_lines(std::span<const SrtCue> cues)
 {
-    const std::string given = voice_of_speaker(m_context.project, speaker);
+    std::vector<std::string> speakers = TRY(find_cue_speakers(m_folder, cues));
+    auto has_one_voice = [&](const std::string& speaker) {
+        return !chosen_voice(m_project, speaker).empty();
+    };
+    for (std::string& speaker : speakers)
+        if (has_one_voice(speaker))
+            speaker = std::string(without_gender(speaker));
+    std::vector<VoiceGroup> groups = group_by_speaker(cues, speakers);
+    for (VoiceGroup& group : groups)
+        group.has_one_voice = has_one_voice(group.speaker);
+    if (crosses_languages(m_project))
+        groups = separate_genders(std::move(groups), [&](std::span<const SrtCue> lines) {
+            std::vector<SoundSpan> stretches;
+            for (const SrtCue& cue : lines)
+                stretches.push_back({std::chrono::duration<double>(cue.start).count(),
+                                     std::chrono::duration<double>(cue.end).count()});
+            return m_ear.listen(stretches);
+        });
+    for (const VoiceGroup& group : groups)
+        log_info(PIPELINE_LOG, "[Pipeline] Speaker {} has {} lines", group.speaker, group.cues.size());
+    return groups;
+}
+
+Result<std::optional<ChosenVoice>> SpeakerVoices::choose(const std::string& speaker,
+                                                         const std::string& file_name)
+{
+    const std::string given = voice_of_speaker(m_project, speaker);
     const bool clone = given == CLONE_VOICE;
     if (!given.empty() && !clone)
-        return use_given(speaker, given);
-    if (speaker == UNKNOWN_SPEAKER)
-        return project_voice();
+        return TRY(use_given(speaker, given));
     // Within one language, speakers without a voice of their own share the project's.
-    bool is_made_for_gender = gender_of_label(speaker) != Gender::Unknown;
-    if (!clone && !m_plan.crosses_languages && !is_made_for_gender)
-        return project_voice();
-    ChosenVoice chosen = TRY(find_one(speaker, file_name, clone));
-    if (!chosen.voice.empty() && chosen.voice != CLONE_VOICE)
-        m_chosen[speaker] = chosen.voice;
+    const bool is_made_for_gender = gender_of_label(speaker) != Gender::Unknown;
+    if (speaker == UNKNOWN_SPEAKER || (!clone && !crosses_languages(m_project) && !is_made_for_gender))
+        return std::nullopt;
+    std::optional<ChosenVoice> chosen = TRY(find_one(speaker, file_name, clone));
+    if (chosen && !clone)
+        m_chosen[speaker] = chosen->voice;
     return chosen;
 }
 
 Result<ChosenVoice> SpeakerVoices::use_given(const std::string& speaker, const std::string& voice)
 {
-    if (!is_cloud_voice_value(voice)) {
-        std::optional<fs::path> recording = m_finder.recording_of_role(
-            m_context.project_dir, with_builtin_role(m_context.project, voice), m_context.stop);
-        if (!recording)
-            m_context.tell(VOICE_MISSING);
-        return ChosenVoice{voice, std::move(recording)};
-    }
-    if (m_plan.route->engine) {
+    if (!is_cloud_voice_value(voice))
+        return ChosenVoice{voice,
+                           m_finder.recording_of_role(m_folder, with_builtin_role(m_project, voice), m_stop)};
+    if (choose_speech_route(wanted_quality(m_project), dub_language(m_project)).engine) {
         log_error(PIPELINE_LOG,
                   "[Pipeline] Speaker {} has ByteDance voice {} but tts_quality is not professional, "
                   "aborting TTS",
@@ -71,37 +91,35 @@ Result<ChosenVoice> SpeakerVoices::use_given(const std::string& speaker, const s
     return ChosenVoice{voice, {}};
 }
 
-Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const std::string& file_name,
-                                            bool clone)
+Result<std::optional<ChosenVoice>> SpeakerVoices::find_one(const std::string& speaker,
+                                                           const std::string& file_name, bool clone)
 {
-    Gender gender = gender_of_label(speaker);
-    std::vector<std::string> used;
-    for (const auto& [other, voice] : m_chosen)
-        used.push_back(voice);
+    const Gender gender = gender_of_label(speaker);
+    const std::string language = dub_language(m_project);
+    const std::vector<std::string> used = voices_of_others(speaker);
 
     std::optional<SpeakerVoice> found;
     if (gender != Gender::Unknown && !clone) {
-        found = m_finder.role(m_context.project_dir, m_context.project, m_plan.language, gender_text(gender),
-                              used, m_context.stop);
+        found = m_finder.role(m_folder, m_project, language, gender_text(gender), used, m_stop);
     } else {
-        found = TRY(m_finder.own_or_role({.project_folder = m_context.project_dir,
+        found = TRY(m_finder.own_or_role({.project_folder = m_folder,
                                           .speaker = speaker,
                                           .file_name = file_name,
-                                          .source_audio = film_voices(m_context.project_dir),
+                                          .source_audio = film_voices(m_folder),
                                           .turns = m_analysis.turns,
-                                          .language = m_plan.language,
-                                          .settings = m_context.project,
+                                          .language = language,
+                                          .settings = m_project,
                                           .clone = clone,
                                           .gender = clone ? Gender::Unknown : hear_gender(speaker),
                                           .used = used},
-                                         m_context.stop));
+                                         m_stop));
     }
     if (found)
         return ChosenVoice{found->voice, found->reference};
     if (!clone) {
         log_warn(PIPELINE_LOG, "[Pipeline] Speaker {}: no built-in voice found, using the project's",
                  speaker);
-        return project_voice();
+        return std::nullopt;
     }
     log_error(PIPELINE_LOG,
               "[Pipeline] Speaker {} has no usable clone reference (no/insufficient speech segments), "
@@ -114,51 +132,81 @@ Result<ChosenVoice> SpeakerVoices::find_one(const std::string& speaker, const st
                          speaker);
 }
 
+std::vector<std::string> SpeakerVoices::voices_of_others(const std::string& speaker) const
+{
+    std::vector<std::string> voices;
+    for (const auto& [other, voice] : m_chosen)
+        voices.push_back(voice);
+    if (const Json given = m_project.value(VOICES, Json()); given.is_object())
+        for (const auto& [other, entry] : given.items())
+            if (other != without_gender(speaker))
+                voices.push_back(voice_of_speaker(m_project, other));
+    return voices;
+}
+
 // What most of the speaker's turns sound like.
 Gender SpeakerVoices::hear_gender(const std::string& speaker)
 {
-    if (!m_sound) {
-        Result<GenderAudio> sound = load_gender_audio(film_voices(m_context.project_dir), m_context.stop);
-        if (!sound)
-            log_warn(PIPELINE_LOG, "[Pipeline] Speakers' genders cannot be heard: {}", sound.error());
-        m_sound = std::move(sound).value_or(GenderAudio{});
-    }
     std::vector<SoundSpan> turns;
     for (const SpeakerTurn& turn : m_analysis.turns)
         if (turn.speaker == speaker)
             turns.push_back({turn.start, turn.end});
-    const std::vector<GenderEstimate> votes = detect_gender_per_segment(*m_sound, turns, m_context.stop);
-    const auto males = std::ranges::count(votes, Gender::Male, &GenderEstimate::gender);
-    const auto females = std::ranges::count(votes, Gender::Female, &GenderEstimate::gender);
+    const Result<std::vector<Gender>> heard = m_ear.listen(turns);
+    if (!heard) {
+        log_warn(PIPELINE_LOG, "[Pipeline] Speakers' genders cannot be heard: {}", heard.error());
+        return Gender::Unknown;
+    }
+    const auto males = std::ranges::count(*heard, Gender::Male);
+    const auto females = std::ranges::count(*heard, Gender::Female);
     log_info(PIPELINE_LOG, "[Pipeline] Speaker {} segment gender: {} male + {} female votes ({} segments)",
-             speaker, males, females, votes.size());
+             speaker, males, females, heard->size());
     return males > females ? Gender::Male : females > males ? Gender::Female : Gender::Unknown;
 }
 
-ChosenVoice SpeakerVoices::project_voice() const
+void SpeakerVoices::store(const std::string& project_id) const
 {
-    if (m_plan.lacks_voice)
-        m_context.tell(VOICE_MISSING);
-    std::string role = m_plan.clones() ? "" : member_or(m_context.project, "target_role", "");
-    if (!is_cloud_voice_value(role))
-        role = m_plan.clones() || m_plan.route->engine
-                   ? ""
-                   : member_or(m_context.project, "bytedance_speaker", "");
-    return {role, m_plan.reference};
-}
-
-void SpeakerVoices::store() const
-{
-    auto stored = change_project(m_context.project_id, [&](Json& record) {
+    auto stored = change_project(project_id, [&](Json& record) {
         Json& voices = record[VOICES];
         if (!voices.is_object())
             voices = Json::object();
         for (const auto& [speaker, voice] : m_chosen)
-            if (gender_of_label(speaker) == Gender::Unknown &&
-                (!voices.contains(speaker) || member_or(voices[speaker], "auto", false)))
+            if (gender_of_label(speaker) == Gender::Unknown && chosen_voice(record, speaker).empty())
                 voices[speaker] = {{"role", voice}, {"ref_audio", nullptr}, {"auto", true}};
     });
     if (!stored)
         log_warn(PIPELINE_LOG, "[Pipeline] Failed to save speaker_voice_map to project.json: {}",
                  stored.error());
+}
+
+std::vector<std::string> file_names_of(std::span<const VoiceGroup> groups)
+{
+    std::vector<std::string> speakers;
+    for (const VoiceGroup& group : groups)
+        speakers.push_back(group.speaker);
+    return speaker_file_names(speakers);
+}
+
+Result<std::optional<ChosenVoice>> voice_of_line(const fs::path& project_folder, const Json& project,
+                                                 std::span<const SrtCue> cues, int index,
+                                                 std::stop_token stop)
+{
+    if (!has_several_speakers(project))
+        return std::nullopt;
+    const Result<std::optional<SpeakerAnalysis>> analysis = load_speaker_analysis(project_folder);
+    if (!analysis || !*analysis)
+        return std::nullopt;
+    SpeakerVoices voices(project_folder, project, **analysis, std::move(stop));
+    const std::vector<VoiceGroup> groups = TRY(voices.group_lines(cues));
+    const std::vector<std::string> names = file_names_of(groups);
+    for (std::size_t i = 0; i < groups.size(); ++i) {
+        const std::string& speaker = groups[i].speaker;
+        const bool speaks = std::ranges::find(groups[i].cues, index, &SrtCue::index) != groups[i].cues.end();
+        if (!speaks && !voice_of_speaker(project, speaker).empty())
+            continue;
+        // Also for those who speak earlier: what the dub gives them is no longer free.
+        std::optional<ChosenVoice> chosen = TRY(voices.choose(speaker, names[i]));
+        if (speaks)
+            return chosen;
+    }
+    return std::nullopt;
 }

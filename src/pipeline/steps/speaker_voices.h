@@ -7,7 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "pipeline/steps/speech_plan.h"
+#include "pipeline/film_ear.h"
+#include "pipeline/given_voices.h"
+#include "pipeline/voice_groups.h"
+#include "projects/project_facts.h"
 #include "speakers/gender_native.h"
 #include "speakers/speaker.h"
 #include "voices/speaker_reference.h"
@@ -27,34 +30,38 @@ struct VoiceFinder {
     VoiceFinder();
 };
 
-struct ChosenVoice {
-    std::string voice; // as voices/role_choice.h says; empty: the project's one voice
-    std::optional<fs::path> reference;
-};
-
 class SpeakerVoices
 {
 public:
-    SpeakerVoices(const StepContext& context, const SpeechPlan& plan, const SpeakerAnalysis& analysis,
-                  VoiceFinder finder = {});
+    // `project` and `analysis` must outlive this.
+    SpeakerVoices(fs::path project_folder, const Json& project, const SpeakerAnalysis& analysis,
+                  std::stop_token stop, VoiceFinder finder = {});
 
-    // `file_name`: see speaker_file_names().
-    Result<ChosenVoice> choose(const std::string& speaker, const std::string& file_name);
+    // Who speaks which of the dub's lines.
+    Result<std::vector<VoiceGroup>> group_lines(std::span<const SrtCue> cues);
+
+    // Nothing: the speaker shares the project's one voice. `file_name`: see speaker_file_names().
+    Result<std::optional<ChosenVoice>> choose(const std::string& speaker, const std::string& file_name);
 
     // Built-in voices that were given out here are the speakers' own from now on, until the user or another
     // voice mode decides otherwise.
-    void store() const;
+    void store(const std::string& project_id) const;
 
 private:
     Result<ChosenVoice> use_given(const std::string& speaker, const std::string& voice);
-    Result<ChosenVoice> find_one(const std::string& speaker, const std::string& file_name, bool clone);
-    ChosenVoice project_voice() const;
+    Result<std::optional<ChosenVoice>> find_one(const std::string& speaker, const std::string& file_name,
+                                                bool clone);
+    std::vector<std::string> voices_of_others(const std::string& speaker) const;
     Gender hear_gender(const std::string& speaker);
 
-    const StepContext& m_context;
-    const SpeechPlan& m_plan;
+    fs::path m_folder;
+    const Json& m_project;
     const SpeakerAnalysis& m_analysis;
+    std::stop_token m_stop;
     VoiceFinder m_finder;
+    FilmEar m_ear;
     std::map<std::string, std::string> m_chosen; // by speaker
-    std::optional<GenderAudio> m_sound;          // loaded when the first speaker is listened to
 };
+
+// For choose(): one for each group.
+std::vector<std::string> file_names_of(std::span<const VoiceGroup> groups);

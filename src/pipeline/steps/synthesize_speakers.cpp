@@ -7,11 +7,9 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "media/wav.h"
-#include "pipeline/given_voices.h"
 #include "pipeline/log.h"
 #include "pipeline/voice_groups.h"
 #include "projects/project_facts.h"
-#include "speakers/cue_speakers.h"
 #include "voices/clip_mix.h"
 #include "voices/clip_timing.h"
 #include "voices/clip_track.h"
@@ -21,49 +19,24 @@
 
 namespace {
 
-// ---- Who speaks what ----
+// ---- Whose voice ----
 
-// Listens to the film's voices; the sound is loaded once.
-GenderEar ear_for(const StepContext& context)
+// For the speakers who have none of their own.
+ChosenVoice project_voice(const StepContext& context, const SpeechPlan& plan)
 {
-    auto loaded = std::make_shared<std::optional<Result<GenderAudio>>>();
-    return [=, audio = film_voices(context.project_dir),
-            stop = context.stop](std::span<const SrtCue> cues) -> Result<std::vector<Gender>> {
-        if (!*loaded)
-            *loaded = load_gender_audio(audio, stop);
-        if (!**loaded)
-            return std::unexpected((*loaded)->error());
-        std::vector<SoundSpan> spans;
-        for (const SrtCue& cue : cues)
-            spans.push_back({std::chrono::duration<double>(cue.start).count(),
-                             std::chrono::duration<double>(cue.end).count()});
-        std::vector<Gender> genders;
-        for (const GenderEstimate& estimate : detect_gender_per_segment(***loaded, spans, stop))
-            genders.push_back(estimate.gender);
-        return genders;
-    };
+    std::string role = plan.clones() ? "" : member_or(context.project, "target_role", "");
+    if (!is_cloud_voice_value(role))
+        role = plan.clones() || plan.route->engine ? "" : member_or(context.project, "bytedance_speaker", "");
+    return {role, plan.reference};
 }
 
-Result<std::vector<VoiceGroup>> find_groups(const StepContext& context, const SpeechPlan& plan)
+Result<ChosenVoice> find_voice(const StepContext& context, const SpeechPlan& plan, SpeakerVoices& voices,
+                               const std::string& speaker, const std::string& file_name)
 {
-    Result<std::vector<SrtCue>> cues = read_srt_file(plan.subtitles);
-    if (!cues)
-        return failure("Failed to parse subtitles: {}", cues.error());
-    std::vector<std::string> speakers = TRY(find_cue_speakers(context.project_dir, *cues));
-    auto has_one_voice = [&](const std::string& speaker) {
-        return !chosen_voice(context.project, speaker).empty();
-    };
-    for (std::string& speaker : speakers)
-        if (has_one_voice(speaker))
-            speaker = std::string(without_gender(speaker));
-    std::vector<VoiceGroup> groups = group_by_speaker(*cues, speakers);
-    for (VoiceGroup& group : groups)
-        group.has_one_voice = has_one_voice(group.speaker);
-    if (plan.crosses_languages)
-        groups = separate_genders(std::move(groups), ear_for(context));
-    for (const VoiceGroup& group : groups)
-        log_info(PIPELINE_LOG, "[Pipeline] Speaker {} has {} lines", group.speaker, group.cues.size());
-    return groups;
+    const std::optional<ChosenVoice> own = TRY(voices.choose(speaker, file_name));
+    if (own ? !own->reference && !is_cloud_voice_value(own->voice) : plan.lacks_voice)
+        context.tell(VOICE_MISSING);
+    return own.value_or(project_voice(context, plan));
 }
 
 // ---- Speaking ----
@@ -191,14 +164,14 @@ Result<> lay_on_track(const StepContext& context, const SpeechPlan& plan, std::v
 Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, const SpeechPlan& plan,
                                                     const SpeakerAnalysis& analysis, SpokenClips& spoken)
 {
-    std::vector<VoiceGroup> groups = TRY(find_groups(context, plan));
+    const Result<std::vector<SrtCue>> cues = read_srt_file(plan.subtitles);
+    if (!cues)
+        return failure("Failed to parse subtitles: {}", cues.error());
+    SpeakerVoices voices(context.project_dir, context.project, analysis, context.stop);
+    const std::vector<VoiceGroup> groups = TRY(voices.group_lines(*cues));
     if (groups.empty())
         return coded_failure(NOTHING_SPOKEN, "There is no word in {}", plan.subtitles.string());
-    std::vector<std::string> labels;
-    for (const VoiceGroup& group : groups)
-        labels.push_back(group.speaker);
-    const std::vector<std::string> names = speaker_file_names(labels);
-    SpeakerVoices voices(context, plan, analysis);
+    const std::vector<std::string> names = file_names_of(groups);
     SynthesisProgress whole = [&](int percent, std::string_view) { context.report(percent); };
 
     std::vector<DroppedCue> dropped;
@@ -208,7 +181,7 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
         const VoiceGroup& group = groups[i];
         if (context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
-        ChosenVoice voice = TRY(voices.choose(group.speaker, names[i]));
+        ChosenVoice voice = TRY(find_voice(context, plan, voices, group.speaker, names[i]));
         log_info(PIPELINE_LOG, "[Pipeline] Synthesizing speaker {} with {} segments, voice: {}",
                  group.speaker, group.cues.size(), voice.voice.empty() ? "the project's" : voice.voice);
         SpeakerFiles files = TRY(write_lines(context, group, names[i]));
@@ -230,7 +203,7 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
         dropped.insert(dropped.end(), lost->begin(), lost->end());
         collect_clips(group, files.clips, clips, rows, dropped);
     }
-    voices.store();
+    voices.store(context.project_id);
     TRY(lay_on_track(context, plan, std::move(clips), dropped));
 
     // The clips were only for the track.

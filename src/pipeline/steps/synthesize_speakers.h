@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "pipeline/steps/speaker_voices.h"
+#include "pipeline/steps/speech_plan.h"
 #include "voices/spoken_clips.h"
 #include "voices/synthesis_outcome.h"
 

@@ -56,6 +56,7 @@ Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context,
     std::optional<fs::path> onsets = find_onsets(context, plan);
     SynthesisOutcome outcome = TRY(route_and_synthesize(
         {.tts_model = std::string(plan.route->tier),
+         .speaker = member_or(context.project, "bytedance_speaker", ""),
          .synthesis = {.subtitles = plan.subtitles,
                        .output = track_of(context),
                        .reference = plan.reference,
