@@ -36,13 +36,16 @@ Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisR
         clip.path = request.output;
     const std::string emotion =
         cue_emotions(project_of(request.subtitles), cues).at(static_cast<std::size_t>(cue - cues.begin()));
-    TRY(call_professional_tts(voice, {.text = text,
-                                      .emotion = emotion,
-                                      .output = clip.path,
-                                      .progress = request.progress,
-                                      .stop = request.stop}));
-    if (request.spoken) // the next dub says it as the user has heard it
-        request.spoken->keep(cloud_recipe(voice_mark(voice), text, emotion), clip);
+    const Json recipe = cloud_recipe(voice_mark(voice), text, emotion);
+    if (!request.spoken || !request.spoken->fetch(recipe, clip)) {
+        TRY(call_professional_tts(voice, {.text = text,
+                                          .emotion = emotion,
+                                          .output = clip.path,
+                                          .progress = request.progress,
+                                          .stop = request.stop}));
+        if (request.spoken) // the next dub says it as the user has heard it
+            request.spoken->keep(recipe, clip);
+    }
     report(request, 100, "Professional TTS synthesis complete");
     return SynthesisOutcome{clip.path, {}, {}};
 }

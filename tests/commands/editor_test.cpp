@@ -253,7 +253,7 @@ TEST_CASE("A line alone has the voice that the film gives it, also where nobody 
     CHECK(editor.project.record()["speaker_voice_map"]["WOMAN"]["role"] == "fr-anna");
 }
 
-TEST_CASE("A cloud voice speaks a line alone as the settings now say")
+TEST_CASE("A cloud voice speaks a line alone as the settings now say, and is paid once for the same words")
 {
     Editor editor;
     editor.project.set({{"enable_multi_speaker", false},
@@ -266,6 +266,8 @@ TEST_CASE("A cloud voice speaks a line alone as the settings now say")
         return editor.start.service.requests("tts/professional");
     };
     CHECK(play().back().json()["speaker"] == "en_grace");
+    fs::remove_all(editor.project.folder / "voice/clips");
+    CHECK(play().size() == 1);
 
     editor.call("editor_init_edit");
     editor.call("editor_update_settings", {{"settings", {{"bytedance_speaker", "en_henry"}}}});
