@@ -25,13 +25,16 @@ struct BuiltinRole {
     std::string language, id;
 };
 
-// "en-anna_01"; nothing for a voice of the user.
-std::optional<BuiltinRole> parse_builtin_role(std::string_view role)
+// "en-anna_01"; nothing for a voice of the user. All languages have the same roles: whatever the film's was
+// taken for when the role was chosen, the one of its own language speaks.
+std::optional<BuiltinRole> parse_builtin_role(std::string_view role, const Json& settings)
 {
     std::size_t hyphen = role.find('-');
     if (role.find('|') != role.npos || hyphen == role.npos || hyphen == 0 || hyphen + 1 == role.size())
         return {};
-    return BuiltinRole{normalize_language_code(role.substr(0, hyphen)), std::string(role.substr(hyphen + 1))};
+    const std::string spoken = target_language(settings);
+    return BuiltinRole{normalize_language_code(spoken.empty() ? role.substr(0, hyphen) : spoken),
+                       std::string(role.substr(hyphen + 1))};
 }
 
 }
@@ -65,7 +68,7 @@ std::optional<fs::path> resolve_reference_audio(const fs::path& project_folder, 
         return {};
     if (std::size_t bar = role.find('|'); bar != role.npos)
         return custom_voice(role.substr(0, bar), role.substr(bar + 1));
-    std::optional<BuiltinRole> builtin = parse_builtin_role(role);
+    std::optional<BuiltinRole> builtin = parse_builtin_role(role, settings);
     if (!builtin) {
         log_warn(LOG, "[Voice] Malformed built-in role: {}", role);
         return {};
@@ -84,7 +87,7 @@ std::optional<fs::path> ensure_role_audio(const fs::path& project_folder, const 
 {
     if (std::optional<fs::path> here = resolve_reference_audio(project_folder, settings))
         return here;
-    std::optional<BuiltinRole> role = parse_builtin_role(member_or(settings, "target_role", ""));
+    std::optional<BuiltinRole> role = parse_builtin_role(member_or(settings, "target_role", ""), settings);
     if (!role)
         return {};
     log_info(LOG, "[Voice] Role audio not cached, downloading {}/{}", role->language, role->id);

@@ -11,8 +11,8 @@
 #include "net/object_storage.h"
 
 // The settings that decide: "voice_clone_mode" (1: the project's own vocals), "custom_ref_audio_path",
-// "target_role" ("en-<role id>" built-in, "en|<name>" the user's own). Downloads nothing. Nothing usable
-// gives nothing, and a reason in the log.
+// "target_role" ("en-<role id>" built-in, "en|<name>" the user's own) and the language that is spoken.
+// Downloads nothing. Nothing usable gives nothing, and a reason in the log.
 std::optional<std::filesystem::path> resolve_reference_audio(const std::filesystem::path& project_folder,
                                                              const Json& settings);
 

@@ -197,6 +197,8 @@ test("Choices of the form depend on each other", async () => {
     assert.equal(settings().subtitle_lang, "bilingual");
 
     const remix = await openForm(4, answers);
+    const shown = [...remix.page.document.querySelectorAll("#customRole option")].map((option) => option.textContent);
+    assert.deepEqual(shown, ["Select a voice...", "Anna (Deutsch)"]); // the film's language is not known yet
     const isHinted = () => !remix.page.document.getElementById("whisperModelHint").hidden;
     remix.change("sourceLang", "de");
     remix.change("voiceSourceMode", "builtin");

@@ -151,6 +151,13 @@ TEST_CASE("the recording that a project's settings choose")
     library.serve("en/anna.wav", {.bytes = "x"});
     CHECK(ensure_role_audio(project, anna, library.client) == library.folder / "en/anna.wav");
     CHECK(resolve(anna) == library.folder / "en/anna.wav");
+    // Chosen before anybody knew that the film speaks Chinese.
+    Json remix = anna;
+    remix.update({{"project_type", 4}, {"source_language", "auto"}});
+    CHECK(resolve(remix) == library.folder / "en/anna.wav");
+    remix["original_lang"] = "zh";
+    library.serve("zh/anna.wav", {.bytes = "x"});
+    CHECK(ensure_role_audio(project, remix, library.client) == library.folder / "zh/anna.wav");
     library.serve("en/anna-001.wav", {.bytes = "x"});
     CHECK_FALSE(ensure_role_audio(project, {{"voice_clone_mode", 0}, {"target_role", "en|anna-001"}},
                                   library.client));

@@ -462,12 +462,10 @@ const ProjectConfigForm = {
     _drawCustomVoices() {
         const select = this.field("customRole");
         if (!select) return; // the form has been left
-        const language = this.voiceLanguage() === "auto" ? "zh" : this.voiceLanguage();
-        const voices = this.customVoicesData.custom_voices?.[language] ?? {};
-        const names = Object.keys(voices).filter((name) => voices[name]);
+        const voices = customVoiceChoices(this.customVoicesData.custom_voices ?? {}, this.voiceLanguage());
         select.replaceChildren(
-            new Option(t(names.length > 0 ? "Select a voice..." : "No custom voices available"), ""),
-            ...names.map((name) => new Option(name, `${language}|${name}`)),
+            new Option(t(voices.length > 0 ? "Select a voice..." : "No custom voices available"), ""),
+            ...voices.map(({ value, label }) => new Option(label, value)),
         );
         this.field("customPreview").hidden = true;
     },

@@ -4,6 +4,21 @@
 const ROLE_LANGS = ["zh", "en", "ja", "ko", "de", "fr", "es", "it", "pt", "ru"];
 const NO_ROLES = { role_langs: ROLE_LANGS, lang_labels: {}, aliases: {}, count: 0, categories: [], roles: {} };
 
+// The role as the film will speak it, whose language may not have been known when it was chosen.
+function roleInLanguage(role, lang) {
+    return role && role.replace(/^[a-z]{2}-/, `${resolveRoleLang(lang)}-`);
+}
+
+// The user's own voices that speak a language, or all, each with its language, while that is "auto".
+function customVoiceChoices(voices, language) {
+    const isOpen = language === "auto";
+    return (isOpen ? Object.keys(voices) : [language]).flatMap((lang) =>
+        Object.keys(voices[lang] ?? {})
+            .filter((name) => voices[lang][name])
+            .map((name) => ({ value: `${lang}|${name}`, label: isOpen ? `${name} (${_langDisplayName(lang)})` : name })),
+    );
+}
+
 let systemRoles = null;
 let systemRolesLoading = null;
 

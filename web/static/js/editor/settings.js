@@ -23,11 +23,12 @@ async function loadEditorVoices(editor) {
     ]);
     const roleLang = resolveRoleLang(language);
     const builtin = systemRoleEntries(systemRoleDisplayLang()).map(({ id, name }) => ({ value: `${roleLang}-${id}`, label: name }));
-    const names = Object.entries(custom.custom_voices?.[language] ?? {}).filter(([, isOn]) => isOn === true || isOn === 1);
+    // Chosen before the film's language was known.
+    const isOpen = editor.projectType === 4 && editor.project.source_language === "auto";
     Object.assign(editor, {
         fonts,
         builtinVoices: builtin,
-        customVoices: names.map(([name]) => ({ value: `${language}|${name}`, label: name })),
+        customVoices: customVoiceChoices(custom.custom_voices ?? {}, isOpen ? "auto" : language),
     });
     if (editor === _editorState) drawEditorPanel();
 }

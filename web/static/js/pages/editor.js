@@ -96,13 +96,16 @@ async function loadEditorRecord(editor, settings) {
     const projectType = projectTypeOf(project);
     const originalLang = project.original_lang ?? project.source_language ?? "--";
     const isTranslated = [1, 2].includes(projectType);
+    const targetLang = isTranslated ? (project.target_lang ?? project.target_language ?? "--") : originalLang;
+    const edited = mergeSettings(project, settings);
+    edited.target_role = roleInLanguage(edited.target_role, _normalizeLangCode(targetLang));
     Object.assign(editor, {
         projectType,
-        project: mergeSettings(project, settings),
+        project: edited,
         _originalProject: project,
         _changedKeys: changed?.keys ?? [],
         originalLang,
-        targetLang: isTranslated ? (project.target_lang ?? project.target_language ?? "--") : originalLang,
+        targetLang,
         glossary: glossary ?? [],
         voiceMode: null, // chosen since then; the record knows it only by its voice
     });
