@@ -54,13 +54,16 @@ test("The editor gives way to a run, and fills itself when that ends", async () 
     assert(showsLines());
 });
 
-test("A remix speaks with the voice that was chosen before its language was known", async () => {
+test("A remix speaks with the voice that was chosen before its language was known, and with no other", async () => {
     const remix = { project_type: 4, source_language: "auto", original_lang: "zh", enable_multi_speaker: true };
     const page = await openEditor({ ...remix, target_role: "en|me" });
     assert.equal(page.document.querySelector("[data-param-key=__voice_role__]").value, "en|me");
 
     const other = await openEditor({ ...remix, target_role: "en-anna" });
     assert.equal(other.run("_editorState.project.target_role"), "zh-anna");
+    assert.equal(other.run("lacksVoice(_editorState)"), false);
+    await other.run('_editorState.speakers = ["A"], onEditorVoiceModeChange("builtin")');
+    assert.equal(other.run("lacksVoice(_editorState)"), true);
 });
 
 test("The kind of voice that was chosen shows while its voice is still to be chosen", async () => {

@@ -335,6 +335,25 @@ test("Presets and glossaries of an expert translation", async () => {
     assert.deepEqual(created, ["01234567890123456789… (Auto→English)"]);
 });
 
+test("No form goes on without the voice that it offers", async () => {
+    const { page, change } = await openForm(4);
+    page.document.getElementById("projectName").value = "Film";
+    page.document.getElementById("sourcePathDisplay").value = "/film.mp4";
+    for (const [prefix, submit] of [["", "#createProjectBtn"], ["batch-", "[form=batchConfiguration]"]]) {
+        if (prefix) page.run('showBatchConfiguration(["/film.mp4"])');
+        for (const [mode, line, complaint] of [
+            ["custom_role", "customRoleError", "Please select target voice"],
+            ["builtin", "charVoiceError", "Please select a voice from the library"],
+        ]) {
+            change(`${prefix}voiceSourceMode`, mode);
+            page.click(submit);
+            await page.settle();
+            assert.equal(page.text(`#${prefix}${line}`), complaint);
+        }
+    }
+    assert(!page.calls.some(([name]) => ["create_project", "batch_enqueue"].includes(name)));
+});
+
 test("A built-in voice is found, heard and chosen", async () => {
     const role = (id, name, gender, category_id) => ({ id, name, gender, category_id });
     const answers = {

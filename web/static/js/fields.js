@@ -109,6 +109,12 @@ function showFieldProblems(problems) {
     return !first;
 }
 
+// For a line of its own, which may stand far above the button that was pressed.
+function showMissing(line, text) {
+    line.textContent = text;
+    line.scrollIntoView({ block: "center" });
+}
+
 // The web view checks required fields itself, but speaks the system's language.
 document.addEventListener(
     "invalid",

@@ -498,10 +498,18 @@ const ProjectConfigForm = {
 
     _voiceName(role) {
         if (role === null) return t("No voice selected");
-        if (role === "") return t("(Same as built-in)");
         if (!role.startsWith(CLOUD_VOICE_PREFIX)) return systemRoleName(role.slice(role.indexOf("-") + 1));
         const speaker = role.slice(CLOUD_VOICE_PREFIX.length);
         return this.bytedanceVoices?.find((voice) => voice.speaker_id === speaker)?.display_name || speaker;
+    },
+
+    // Answers whether the voice that will speak is chosen, and says so where it is not. settings: from collectConfig
+    checkVoice({ voice_clone_mode: isClone, target_role: role, bytedance_speaker: speaker }) {
+        if (this.projectType === 3 || isClone || role || speaker) return true;
+        const isBuiltin = this.radio("voiceSourceMode") === "builtin";
+        const slot = this.field(isBuiltin ? "charVoiceError" : "customRoleError");
+        showMissing(slot, t(isBuiltin ? "Please select a voice from the library" : "Please select target voice"));
+        return false;
     },
 
     async _customVoiceFile() {

@@ -62,15 +62,15 @@ async function cloudVoiceSound(speaker, language = "zh") {
 // --- The dialog ---
 
 const VOICE_SEARCH_DELAY_MS = 300;
-let voicePicker = null; // {dialog, cloudVoices, language, chosen, onPick, categories, timer}
+let voicePicker = null; // {dialog, cloudVoices, language, chosen, mayBeNone, onPick, categories, timer}
 
 function closeCharVoiceModal() {
     voicePicker?.dialog.forceClose();
 }
 
-// With `bytedanceVoices` these are offered, else the built-in ones. `chosen` is the role so far; onPick gets the new one,
-// or "" for none.
-async function showCharVoiceModal({ bytedanceVoices, targetLang, chosen, onPick } = {}) {
+// With `bytedanceVoices` these are offered, else the built-in ones. `chosen` is the role so far; onPick gets the new one.
+// Where `mayBeNone`, the cloud's voices can be given up, which is "".
+async function showCharVoiceModal({ bytedanceVoices, targetLang, chosen, mayBeNone, onPick } = {}) {
     if (!bytedanceVoices) await loadSystemRoles();
     closeCharVoiceModal();
     const language = targetLang || ProjectConfigForm.voiceLanguage() || "en";
@@ -95,7 +95,7 @@ async function showCharVoiceModal({ bytedanceVoices, targetLang, chosen, onPick 
             voicePicker = null;
         },
     });
-    voicePicker = { dialog, cloudVoices: bytedanceVoices, language, chosen, onPick, categories: new Set(), timer: 0 };
+    voicePicker = { dialog, cloudVoices: bytedanceVoices, language, chosen, mayBeNone, onPick, categories: new Set(), timer: 0 };
     dialog.body.querySelector("input").addEventListener("input", () => {
         if (!voicePicker) return; // Escape closes the dialog, and then empties the field
         clearTimeout(voicePicker.timer);
@@ -122,7 +122,7 @@ async function showCharVoiceModal({ bytedanceVoices, targetLang, chosen, onPick 
 
 function drawVoices() {
     stopVoicePreview();
-    const { dialog, cloudVoices, language } = voicePicker;
+    const { dialog, cloudVoices, language, mayBeNone } = voicePicker;
     const search = dialog.body.querySelector("input").value.toLowerCase();
     const gender = dialog.body.querySelector("select").value;
     const groups = cloudVoices ? cloudVoiceGroups(search, gender) : builtinVoiceGroups(search, gender);
@@ -130,7 +130,7 @@ function drawVoices() {
     const advice = cloudVoices ? "" : noSystemRolesAdvice();
     const none = advice || tf("No voices available for {0}", [_langDisplayName(language)]);
     const header = cloudVoices ? html`${ICONS.mic}${t("ByteDance Online Voices")}` : html`${ICONS.sparkle}${t("Classic Voices")}`;
-    const same = cloudVoices ? voiceRow({ role: "", name: t("(Same as built-in)") }) : "";
+    const same = mayBeNone ? voiceRow({ role: "", name: t("(Same as built-in)") }) : "";
     const lists = groups.map(({ title, voices }) => html`
         ${title ? html`<h4 class="voice-list__group">${title}</h4>` : ""}${voices.map(voiceRow)}`);
     fill(dialog.body.querySelector(".voice-categories"), cloudVoices ? "" : voiceCategoryChips());

@@ -223,6 +223,7 @@ function openEditorBytedanceVoiceModal() {
         bytedanceVoices: editor.cloudVoices,
         targetLang: _normalizeLangCode(editor.targetLang),
         chosen: speaker && CLOUD_VOICE_PREFIX + speaker,
+        mayBeNone: true,
         onPick: (role) => (role || speaker) && onEditorVoiceRoleChange("builtin", role),
     });
 }

@@ -234,6 +234,7 @@ function showBatchConfiguration(files) {
     onActions(dialog.modal, {
         enqueue: async () => {
             const config = form.collectConfig();
+            if (!form.checkVoice(config)) return;
             form.autoSaveCIPresetIfNeeded();
             submit.disabled = true;
             submit.textContent = t("Adding...");

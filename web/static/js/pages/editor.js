@@ -470,8 +470,11 @@ async function speakersWithoutVoice({ projectId, projectType, project }) {
 }
 
 // A built-in voice that nobody has chosen would speak.
-function lacksVoice({ projectType, project }) {
+function lacksVoice({ projectType, project, speakers }) {
     const { voice_clone_mode: mode, target_role: role, tts_model: quality, bytedance_speaker: cloudVoice } = project;
-    if (projectType === 3 || project.enable_multi_speaker || ![0, "0"].includes(mode)) return false;
+    if (projectType === 3 || ![0, "0"].includes(mode)) return false;
+    // Across languages, each speaker gets one that fits; within one, those without a voice share the project's.
+    const voices = speakerVoices(project);
+    if (project.enable_multi_speaker && (projectType !== 4 || speakers.every((speaker) => voices[speaker]))) return false;
     return !role?.trim() && !(quality === "professional" && cloudVoice);
 }

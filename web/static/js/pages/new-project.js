@@ -183,8 +183,8 @@ async function collectNewProject(name) {
     const settings = form.collectConfig();
     if (isTranslated(settings) && !(await requireLogin())) return null;
     if (form.projectType === 1) form.autoSaveCIPresetIfNeeded();
+    if (!form.checkVoice(settings)) return null;
     if ([1, 2].includes(form.projectType)) {
-        if (!isVoiceChosen(settings)) return null;
         settings.custom_ref_audio_path =
             (await form.resolveBuiltinRoleAudioPath()) ?? (await form.resolveCustomRoleAudioPath());
     }
@@ -195,18 +195,4 @@ async function collectNewProject(name) {
         ...settings,
         ...(duration > 0 && { video_duration: duration }),
     };
-}
-
-// The button that was pressed stands far below.
-function showMissing(slot, text) {
-    slot.textContent = text;
-    slot.scrollIntoView({ block: "center" });
-}
-
-function isVoiceChosen({ voice_clone_mode: isClone, target_role: role, bytedance_speaker: speaker }) {
-    if (isClone || role || speaker) return true;
-    const isBuiltin = ProjectConfigForm.radio("voiceSourceMode") === "builtin";
-    const slot = ProjectConfigForm.field(isBuiltin ? "charVoiceError" : "customRoleError");
-    showMissing(slot, t(isBuiltin ? "Please select a voice from the library" : "Please select target voice"));
-    return false;
 }
