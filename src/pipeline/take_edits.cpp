@@ -34,12 +34,21 @@ Result<PendingEdits> read_edits(const std::string& project_id)
     return edits;
 }
 
+// Subtitles that were imported are the project's own at once, and no pending change.
+bool are_other_lines_spoken(const fs::path& project_folder)
+{
+    const fs::path srt = srt_dir(project_folder), own = srt / "target.srt";
+    Result<std::string> spoken = read_file(srt / "target.srt.tts_snapshot");
+    Result<std::string> lines = read_file(path_exists(own) ? own : srt / "original.srt");
+    return spoken && lines && *spoken != *lines;
+}
+
 // Whether something has changed that is heard only when the lines are spoken anew.
 bool concern_speech(const PendingEdits& edits)
 {
     constexpr const char* LOUDNESS[] = {"volume_adjustment", "loudness_normalize"};
     return edits.kinds.srt || edits.kinds.speakers || edits.kinds.emotions ||
-           !has_same_voice(edits.before, edits.after) ||
+           are_other_lines_spoken(edits.folder) || !has_same_voice(edits.before, edits.after) ||
            std::ranges::any_of(LOUDNESS, [&](const char* setting) {
                return json_values_differ(json_get_dotted(edits.before, setting),
                                          json_get_dotted(edits.after, setting));

@@ -121,6 +121,7 @@ TEST_CASE("Whatever the editor has changed is in the film after any later start"
                   16,
                   {{"srt/original_corrected.srt.pre_edit", old}, {"srt/original_corrected.srt", edited}},
                   15},
+             Case{4, 14, {{"srt/target.srt", edited}, {"srt/target.srt.tts_snapshot", old}}, 10}, // imported
              // Steps that were switched on.
              Case{1, 12, setting("enable_multi_speaker", "true"), 8},
              Case{1, 7, setting("enable_multi_speaker", "true"), 7}, // not passed yet
