@@ -19,7 +19,8 @@ import { fileURLToPath } from "node:url";
 export const SOURCE = fileURLToPath(new URL("../..", import.meta.url));
 export const PROGRAM = path.join(SOURCE, "build/lumastra");
 const ELEMENT = "element-6066-11e4-a52e-4f735466cecf"; // how WebDriver names an element in JSON
-const PATIENCE_MS = 60000; // only a failure takes so long
+const PATIENCE_MS = 60000; // only a failure takes so long, or a film on a busy machine
+const LOOK_MS = 5000; // for its progress
 
 for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit(1)); // tidies up, too
 
@@ -159,8 +160,12 @@ class Lumastra {
     async text(selector = "body") {
         return this.run("return document.querySelector(arguments[0])?.innerText ?? null", selector);
     }
+    async progress() { // of what runs: the states of its steps and the lengths of its bars
+        return this.run(`return [...document.querySelectorAll("[data-state], [data-status], [class*=__fill]")]
+            .map(({ dataset, style }) => [dataset.state, dataset.status, style.width]).join()`).catch(() => "");
+    }
     async waitForText(text, selector = "body") {
-        await until(async () => (await this.text(selector))?.includes(text), `"${text}" does not show`, () => this.text());
+        await until(async () => (await this.text(selector))?.includes(text), `"${text}" does not show`, this);
     }
     async waitFor(selector) {
         await this.#element(selector);
@@ -169,7 +174,7 @@ class Lumastra {
         const ask = () => this.run(script).catch((error) => {
             if (!/parse script result/.test(error.message)) throw error; // asked while the page was loaded anew
         });
-        await until(ask, `Never true: ${script}`, () => this.text());
+        await until(ask, `Never true: ${script}`, this);
     }
     async screenshot(file) {
         writeFileSync(file, Buffer.from(await ask(`${this.#session}/screenshot`, "GET"), "base64"));
@@ -240,7 +245,7 @@ class Lumastra {
                     .catch(() => false);
                 if (shown) return (id = candidate);
             }
-        }, `Nothing visible matches ${selector}`, () => this.text());
+        }, `Nothing visible matches ${selector}`, this);
         return id;
     }
     async #openScreen() {
@@ -284,10 +289,19 @@ async function ask(address, method, body) {
     return value;
 }
 
-export async function until(isTrue, complaint, details = async () => "") {
-    const end = Date.now() + PATIENCE_MS;
+// `app`: on whose page it will show. While a run goes on there, however slowly, the wait goes on, too.
+export async function until(isTrue, complaint, app) {
+    let end = Date.now() + PATIENCE_MS;
+    let look = Date.now() + LOOK_MS;
+    let progress;
     while (!(await isTrue())) {
-        if (Date.now() > end) throw new Error(`${complaint}\n${await details().catch(() => "")}`);
+        if (app && Date.now() > look) {
+            const before = progress;
+            progress = await app.progress();
+            look = Date.now() + LOOK_MS;
+            if (progress !== before) end = Date.now() + PATIENCE_MS;
+        }
+        if (Date.now() > end) throw new Error(`${complaint}\n${app ? await app.text().catch(() => "") : ""}`);
         await sleep(50);
     }
 }
