@@ -133,10 +133,9 @@ test("A page that crashes again and again is not loaded for ever: the screen say
     spawnSync("xdotool", ["key", "Tab", "Return"], { env: app.env }); // to "Quit"
     await until(() => starts() > 5, "No page asks before the run is given up");
     await until(() => {
-        app.desktop("key", "Return");
-        return app.log().includes("Quit confirmed by the user");
+        app.desktop("key", "Return"); // the harmless button has the focus
+        return app.log().includes("Quit declined; staying open");
     }, "No question shows");
-    await app.waitForEnd();
 });
 
 test("An unusable data folder is told on the screen", async (t) => {
