@@ -26,7 +26,8 @@ struct PendingEdits {
 
 Result<PendingEdits> read_edits(const std::string& project_id)
 {
-    PendingEdits edits{.kinds = TRY(read_edit_flags(project_id))};
+    PendingEdits edits;
+    edits.kinds = TRY(read_edit_flags(project_id));
     const EditedProject project = TRY(open_edited_project(project_id));
     edits.folder = project.folder;
     edits.before = *project.record;
