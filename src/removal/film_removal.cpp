@@ -17,6 +17,7 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::services::subtitle_remove";
 constexpr std::uint64_t LONGEST_STREAK = 10, FRAMES_PER_LOG_LINE = 25;
 constexpr std::uint64_t LARGEST_INTERVAL = 10; // the frames between two searches wait in memory
+constexpr double SAME_TEXT = 0.7, SAME_BOX = 0.5, STEADY_BOX = 0.85; // overlap over union
 
 using FrameUse = std::function<Result<>(cv::Mat& frame, std::uint64_t number)>;
 
@@ -73,7 +74,7 @@ public:
         if (number % FRAMES_PER_LOG_LINE == 0)
             log_info(LOG, "[SubtitleRemove] Frame {}: removed={}, bboxes={}, elapsed={:.1f}ms", number,
                      found->boxes > 0, found->boxes, elapsed.count());
-        m_searches.push_back({frame.clone(), found->mask});
+        m_searches.push_back({frame.clone(), found->mask, found->backgrounds});
         return {};
     }
 
@@ -94,6 +95,7 @@ public:
 private:
     struct Search {
         cv::Mat frame, text;
+        std::vector<cv::Rect> backgrounds = {};
         bool has_failed = false;
         cv::Mat steady = {}; // the text that counts
         std::optional<TextCover> cover = {};
@@ -110,8 +112,11 @@ private:
         Search& search = at(number);
         if (search.cover)
             return {};
-        const cv::Mat &before = at(std::max<std::uint64_t>(number, 1) - 1).text, &after = at(number + 1).text;
-        search.steady = (before & after) | (search.text & (before | after));
+        const Search &before = at(std::max<std::uint64_t>(number, 1) - 1), &after = at(number + 1);
+        search.steady = (before.text & after.text) | (search.text & (before.text | after.text));
+        search.backgrounds = steady_backgrounds(search, before, after);
+        for (const cv::Rect& background : search.backgrounds)
+            search.steady(background) = 255;
         search.cover.emplace();
         if (cv::countNonZero(search.steady) == 0) {
             m_areas.clear();
@@ -124,6 +129,29 @@ private:
         if (!search.has_failed)
             m_policy.record_success();
         return {};
+    }
+
+    // A box stays as long as its text does, also where a search misses it or sees it a little larger.
+    static std::vector<cv::Rect> steady_backgrounds(const Search& search, const Search& before,
+                                                    const Search& after)
+    {
+        auto same_box = [](const std::vector<cv::Rect>& boxes, const cv::Rect& box, double least) {
+            const auto same = std::find_if(boxes.begin(), boxes.end(), [&](const cv::Rect& other) {
+                return overlap_over_union(other, box) > least;
+            });
+            return same == boxes.end() ? nullptr : &*same;
+        };
+        std::vector<cv::Rect> steady;
+        for (const Search* seen : {&search, &before, &after})
+            for (const cv::Rect& box : seen->backgrounds) {
+                const cv::Mat here = search.steady(box), there = seen->text(box);
+                if (same_box(steady, box, SAME_BOX) ||
+                    cv::countNonZero(here & there) <= SAME_TEXT * cv::countNonZero(here | there))
+                    continue;
+                const cv::Rect* earlier = same_box(before.backgrounds, box, STEADY_BOX);
+                steady.push_back(earlier ? *earlier : box);
+            }
+        return steady;
     }
 
     // Where both have the same text, the nearer one is taken.

@@ -13,32 +13,16 @@ constexpr int THREADS = 4;
 constexpr int LEAST_MARGIN = 32;
 constexpr double STILL_BELOW = 1; // grey levels on average
 
-cv::Rect with_margin(const cv::Rect& area)
-{
-    const int margin = std::max(LEAST_MARGIN, area.height);
-    return {area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
-}
-
 // The masked areas; those whose surroundings touch are one.
 std::vector<cv::Rect> masked_groups(const cv::Mat& mask)
 {
     std::vector<std::vector<cv::Point>> outlines;
     cv::findContours(mask, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
-    std::vector<cv::Rect> groups;
-    for (const auto& outline : outlines) {
-        cv::Rect group = cv::boundingRect(outline);
-        for (std::size_t i = 0; i < groups.size();) {
-            if ((with_margin(groups[i]) & with_margin(group)).empty()) {
-                i++;
-                continue;
-            }
-            group |= groups[i];
-            groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(i));
-            i = 0; // the larger group may touch one that was passed
-        }
-        groups.push_back(group);
-    }
-    return groups;
+    std::vector<cv::Rect> areas;
+    for (const auto& outline : outlines)
+        areas.push_back(cv::boundingRect(outline));
+    return joined_neighbours(
+        areas, [](const cv::Rect& area) { return grown(area, std::max(LEAST_MARGIN, area.height)); });
 }
 
 // One run of the model: the part that is painted, and the place that it sees for that.

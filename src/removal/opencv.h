@@ -2,6 +2,7 @@
 #pragma once
 
 #include <utility>
+#include <vector>
 
 #include <opencv2/core.hpp>
 
@@ -24,4 +25,29 @@ inline double overlap_over_union(const cv::Rect& one, const cv::Rect& other)
 {
     const double shared = (one & other).area(), covered = one.area() + other.area() - shared;
     return covered > 0 ? shared / covered : 0;
+}
+
+inline cv::Rect grown(const cv::Rect& area, int margin)
+{
+    return {area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
+}
+
+// Areas whose surroundings touch become one.
+template <class Surroundings>
+std::vector<cv::Rect> joined_neighbours(const std::vector<cv::Rect>& areas, Surroundings&& with_surroundings)
+{
+    std::vector<cv::Rect> joined;
+    for (cv::Rect area : areas) {
+        for (std::size_t i = 0; i < joined.size();) {
+            if ((with_surroundings(joined[i]) & with_surroundings(area)).empty()) {
+                i++;
+                continue;
+            }
+            area |= joined[i];
+            joined.erase(joined.begin() + static_cast<std::ptrdiff_t>(i));
+            i = 0; // the larger area may touch one that was passed
+        }
+        joined.push_back(area);
+    }
+    return joined;
 }

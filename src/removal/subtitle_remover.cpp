@@ -7,11 +7,12 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "removal/opencv.h"
+#include "removal/subtitle_box.h"
 
 namespace {
 
 constexpr float LEAST_MARGIN = 3, MARGIN = 0.1f; // around a box: pixels, part of its height
-constexpr double SOFT_EDGE = 3;                  // pixels
+constexpr int SOFT_EDGE = 3;                     // pixels
 
 cv::Mat mask_of(const std::vector<TextBox>& boxes, cv::Size size)
 {
@@ -29,6 +30,19 @@ cv::Mat mask_of(const std::vector<TextBox>& boxes, cv::Size size)
     return mask;
 }
 
+std::vector<cv::Rect> backgrounds_of(const std::vector<TextBox>& boxes, const cv::Mat& picture)
+{
+    const cv::Rect all({}, picture.size());
+    std::vector<cv::Rect> lines;
+    for (const TextBox& box : boxes)
+        if (const cv::Rect line = box.place.boundingRect() & all; !line.empty())
+            lines.push_back(line);
+    std::vector<cv::Rect> backgrounds = subtitle_boxes(picture, lines);
+    for (cv::Rect& background : backgrounds)
+        background = grown(background, SOFT_EDGE) & all;
+    return backgrounds;
+}
+
 // The edge lies inside the mask, so that nothing beyond it changes.
 cv::Mat soften(const cv::Mat& mask)
 {
@@ -36,7 +50,7 @@ cv::Mat soften(const cv::Mat& mask)
     cv::Mat framed, distance, alpha;
     cv::copyMakeBorder(mask, framed, 1, 1, 1, 1, cv::BORDER_REPLICATE);
     cv::distanceTransform(framed, distance, cv::DIST_L2, 3);
-    distance(cv::Rect(1, 1, mask.cols, mask.rows)).convertTo(alpha, CV_8U, 255 / SOFT_EDGE);
+    distance(cv::Rect(1, 1, mask.cols, mask.rows)).convertTo(alpha, CV_8U, 255.0 / SOFT_EDGE);
     return alpha;
 }
 
@@ -60,7 +74,7 @@ Result<FoundText> find_text(const SubtitleRemover& remover, const cv::Mat& pictu
 {
     return with_opencv([&]() -> Result<FoundText> {
         const std::vector<TextBox> boxes = TRY(remover.detector->find(picture, threshold, std::move(stop)));
-        return FoundText{boxes.size(), mask_of(boxes, picture.size())};
+        return FoundText{boxes.size(), mask_of(boxes, picture.size()), backgrounds_of(boxes, picture)};
     });
 }
 
@@ -93,7 +107,9 @@ void TextCover::lay_over(cv::Mat& picture) const
 Result<std::size_t> remove_subtitles_from_image(const SubtitleRemover& remover, cv::Mat& picture,
                                                 float threshold, std::stop_token stop)
 {
-    const FoundText text = TRY(find_text(remover, picture, threshold, stop));
+    FoundText text = TRY(find_text(remover, picture, threshold, stop));
+    for (const cv::Rect& background : text.backgrounds)
+        text.mask(background) = 255;
     if (text.boxes > 0)
         TRY(cover_text(remover, picture, text.mask, nullptr, stop)).lay_over(picture);
     return text.boxes;

@@ -20,7 +20,8 @@ Result<SubtitleRemover> load_subtitle_remover(const std::filesystem::path& detec
 
 struct FoundText {
     std::size_t boxes = 0;
-    cv::Mat mask; // 255 at the text and a little around it, else 0
+    cv::Mat mask;                      // 255 at the text and a little around it, else 0
+    std::vector<cv::Rect> backgrounds; // the boxes that it stands on, if any, with their soft edges
 };
 // `threshold`: how sure the detector must be, 0 to 1.
 Result<FoundText> find_text(const SubtitleRemover& remover, const cv::Mat& picture, float threshold,

@@ -40,6 +40,9 @@ TEST_CASE("Burned-in subtitles are found and painted over; nothing else changes"
              Look{"1280x720", "The train leaves at seven", "fontcolor=white:fontsize=40:borderw=2"},
              Look{"640x360", "Where have you been?", "fontcolor=yellow:fontsize=22"},
              Look{"720x1280", "我们明天再见", "fontcolor=white:fontsize=48:borderw=3"},
+             Look{"1280x720", "On a box", "fontcolor=white:fontsize=40:box=1:boxborderw=12:boxcolor=black"},
+             Look{"640x360", "Half transparent",
+                  "fontcolor=black:fontsize=22:box=1:boxborderw=6:boxcolor=white@0.6"},
          }) {
         CAPTURE(text);
         const std::string drawn = fmt::format("text='{}':{}:x=(w-tw)/2:y=h*0.85", text, style);
