@@ -85,7 +85,7 @@ public:
 private:
     void move_entry(const fs::path& from, fs::path to, NameTaken taken)
     {
-        if (read_file(from / OWNER_FILE).value_or(m_account) != m_account)
+        if (!is_missing(from / OWNER_FILE) && read_file(from / OWNER_FILE).value_or("") != m_account)
             return;
         std::error_code error;
         if (taken == NameTaken::MovesUnderFreeOne) {

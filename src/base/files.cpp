@@ -65,6 +65,14 @@ Result<> copy_bytes(const fs::path& from, const fs::path& to, std::stop_token st
     return {};
 }
 
+std::unexpected<ErrorText> unreadable(int number)
+{
+    ErrorText reason = system_error(number);
+    if (number != ENOENT && number != ENOTDIR)
+        reason.kind = ErrorKind::Unreadable;
+    return std::unexpected(std::move(reason));
+}
+
 // Nothing where the system does not let us look.
 std::optional<fs::path> resolve(const fs::path& path)
 {
@@ -95,7 +103,7 @@ Result<std::string> read_file(const fs::path& file)
 {
     OpenFile source = open_file(file, O_RDONLY);
     if (!source)
-        return std::unexpected(system_error(errno));
+        return unreadable(errno);
     struct stat status {};
     if (::fstat(source, &status) == 0 && S_ISDIR(status.st_mode))
         return failure("Is a directory");
@@ -110,7 +118,7 @@ Result<std::string> read_file(const fs::path& file)
         if (got < 0 && errno == EINTR)
             continue;
         if (got < 0)
-            return std::unexpected(system_error(errno));
+            return unreadable(errno);
         if (got == 0)
             break;
         filled += static_cast<std::size_t>(got);
@@ -192,6 +200,15 @@ StagingGuard::~StagingGuard()
     fs::remove_all(m_path, ignored);
 }
 
+Result<> make_folder(const fs::path& folder)
+{
+    std::error_code error;
+    fs::create_directory(folder, error);
+    if (error)
+        return std::unexpected(system_error(error));
+    return {};
+}
+
 Result<fs::path> set_aside(const fs::path& file, std::string_view label)
 {
     std::string ending = fmt::format(".{}-{}-{}", label, ::getpid(), nanoseconds_since_1970());
@@ -245,6 +262,12 @@ bool path_exists(const fs::path& path)
 {
     std::error_code unknown;
     return fs::exists(path, unknown);
+}
+
+bool is_missing(const fs::path& path)
+{
+    std::error_code unknown;
+    return fs::symlink_status(path, unknown).type() == fs::file_type::not_found;
 }
 
 std::optional<FileStamp> file_stamp(const fs::path& file)

@@ -17,6 +17,7 @@
 
 namespace fs = std::filesystem;
 
+// ErrorKind::Unreadable tells trouble that may pass from a file that is not there.
 Result<std::string> read_file(const fs::path& file);
 
 // Creates or empties the file and fills it: for files that nobody else can see yet. Others are replaced whole
@@ -59,6 +60,10 @@ private:
     fs::path m_path;
 };
 
+// Makes a folder where the one that it lies in exists; fine when it is there already. What belongs to a
+// project is made so: its own folder, gone with its disk, would come anew in the empty mount point.
+Result<> make_folder(const fs::path& folder);
+
 // Renames a file to "<file>.<label>-<pid>-<nanoseconds>", so that nothing overwrites its bytes.
 Result<fs::path> set_aside(const fs::path& file, std::string_view label = "corrupt");
 // For writers that go on either way: a failure is only logged, and the file's old path given.
@@ -81,6 +86,8 @@ bool is_inside(const fs::path& folder, const fs::path& path);
 
 // False also where it cannot be told, for want of the right to look or of the drive.
 bool path_exists(const fs::path& path);
+// False also where it cannot be told: ask this before beginning anew in place of a file.
+bool is_missing(const fs::path& path);
 
 // Size and time of change: as long as both stay, the file is taken to be the same.
 struct FileStamp {

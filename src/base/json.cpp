@@ -124,14 +124,15 @@ Result<Json> read_json_file(const fs::path& file, RepeatedKeys repeated)
 
 Result<std::optional<Json>> read_json_or_set_aside(const fs::path& file)
 {
-    std::error_code error;
-    if (!fs::exists(fs::symlink_status(file, error)))
+    if (is_missing(file))
         return std::optional<Json>{};
     Result<Json> value = read_json_file(file);
     if (value)
         return std::optional(*std::move(value));
+    if (value.error().kind == ErrorKind::Unreadable)
+        return failure("{} cannot be read: {}", file.string(), value.error());
     fs::path kept = TRY(set_aside(file));
-    log_warn("lumastra_lib::base", "[Files] {} cannot be read ({}); its bytes are kept as {}", file.string(),
+    log_warn("lumastra_lib::base", "[Files] {} is damaged ({}); its bytes are kept as {}", file.string(),
              value.error(), kept.filename().string());
     return std::optional<Json>{};
 }

@@ -39,9 +39,9 @@ JsonRecord or_null(const std::optional<T>& value)
 Result<Json> read_json_file(const std::filesystem::path& file,
                             RepeatedKeys repeated = RepeatedKeys::LastWins);
 
-// For a record that will be written again: a missing file gives nothing; one that cannot be read or parsed
-// is set aside under a ".corrupt-" name first, so that nothing replaces its bytes, and gives nothing too.
-// Fails only when the damaged file could not be set aside: then the caller must not write.
+// For a record that will be written again: a missing file gives nothing; one that cannot be parsed is set
+// aside under a ".corrupt-" name first, so that nothing replaces its bytes, and gives nothing too. Fails when
+// the file cannot be read just now, or a damaged one could not be set aside: then the caller must not write.
 Result<std::optional<Json>> read_json_or_set_aside(const std::filesystem::path& file);
 
 // "integer `5`", "string \"x\"", "null": how error texts name a found value.

@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "batch/project_names.h"
 #include "pipeline/pipeline.h"
+#include "projects/project.h"
 #include "settings/config.h"
 
 namespace {
@@ -66,17 +67,30 @@ void BatchQueue::load()
 {
     m_file = batch_queue_path();
     m_queue = {};
-    m_leaves_user = false;
-    if (!path_exists(m_file))
-        return;
-    auto queue = read_queue(m_file);
-    if (queue) {
-        m_queue = *std::move(queue);
-        log_info(LOG, "[BatchQueue] Loaded {} items from disk", m_queue.items.size());
-    } else {
-        log_error(LOG, "[BatchQueue] Could not restore the batch queue: {}; the original is kept as {}",
-                  queue.error(), move_aside(m_file).string());
+    m_leaves_user = m_is_read = false;
+    if (Result<> read = read_stored(); !read)
+        log_warn(LOG, "[BatchQueue] The batch queue cannot be read yet: {}", read.error());
+}
+
+Result<> BatchQueue::read_stored()
+{
+    if (m_is_read)
+        return {};
+    TRY(check_projects_folder()); // the disk may be away
+    if (!is_missing(m_file)) {
+        auto queue = read_queue(m_file);
+        if (!queue && queue.error().kind == ErrorKind::Unreadable)
+            return std::unexpected(queue.error());
+        if (queue) {
+            m_queue.items.insert(m_queue.items.begin(), queue->items.begin(), queue->items.end());
+            log_info(LOG, "[BatchQueue] Loaded {} items from disk", queue->items.size());
+        } else {
+            log_error(LOG, "[BatchQueue] Could not restore the batch queue: {}; the original is kept as {}",
+                      queue.error(), move_aside(m_file).string());
+        }
     }
+    m_is_read = true;
+    return {};
 }
 
 Result<> BatchQueue::write_file()
@@ -86,11 +100,11 @@ Result<> BatchQueue::write_file()
     JsonRecord queue;
     {
         std::lock_guard lock(m_lock);
+        TRY(read_stored());
         file = m_file;
         queue = m_queue;
     }
-    std::error_code ignored; // what cannot be made fails at the writing
-    fs::create_directories(file.parent_path(), ignored);
+    TRY(check_projects_folder()); // made with the one that the file lies in, or gone with its disk
     if (auto written = write_file_atomic(file, pretty_json_text(queue)); !written) {
         log_error(LOG, "[BatchQueue] Failed to write {}: {}", file.string(), written.error());
         return failure("The queue could not be stored: {}", written.error());
@@ -103,9 +117,10 @@ void BatchQueue::save()
     (void)write_file();
 }
 
-BatchQueueView BatchQueue::batch_get_queue() const
+BatchQueueView BatchQueue::batch_get_queue()
 {
     std::lock_guard lock(m_lock);
+    (void)read_stored();
     return m_queue;
 }
 

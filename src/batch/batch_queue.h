@@ -32,7 +32,7 @@ public:
     // Reads the current user's file. The tasks must have been stopped before this goes.
     explicit BatchQueue(RunControl& runs, Tasks& tasks = background_tasks());
 
-    BatchQueueView batch_get_queue() const;
+    BatchQueueView batch_get_queue();
 
     // Adds an item for each file that exists; fails when there is none.
     Result<std::vector<BatchItem>> batch_enqueue(const std::vector<std::string>& files,
@@ -54,6 +54,8 @@ private:
         std::optional<std::string> project_id;
     };
     void load(); // needs m_lock
+    // The same, until the file could be read: before that, nothing may replace it.
+    Result<> read_stored();
     Result<> write_file();
     void save(); // a failure is only logged
     template <class Change>
@@ -78,7 +80,7 @@ private:
     std::filesystem::path m_file;
     BatchQueueView m_queue;
     std::stop_source m_stop;
-    bool m_leaves_user = false;
+    bool m_leaves_user = false, m_is_read = false;
 };
 
 // The one of this program; made, and its file read, when it is first asked for.

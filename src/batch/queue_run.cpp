@@ -47,8 +47,10 @@ std::chrono::seconds time_limit(const std::string& film)
 Result<> outcome_of(const std::string& project_id)
 {
     auto record = load_project_record(project_id);
-    if (!record)
+    if (!record) {
+        TRY(check_project_in_reach(project_id));
         return failure("Project not found after pipeline");
+    }
     switch (ProjectStatus{member_or(*record, "status", 0)}) {
     case ProjectStatus::Completed:
     case ProjectStatus::Exported:
@@ -135,6 +137,8 @@ Result<std::string> BatchQueue::open_project(const Film& film, const std::stop_t
         log_info(LOG, "[BatchQueue] Resuming existing project {} for item {}", *film.project_id,
                  film.item_id);
         return *film.project_id;
+    } else if (film.project_id) {
+        TRY(check_project_in_reach(*film.project_id)); // else it would be begun anew beside itself
     }
     std::vector<BatchItem> others = batch_get_queue().items;
     std::erase_if(others, [&](const BatchItem& item) { return item.id == film.item_id; });

@@ -19,17 +19,28 @@ PageAccess access_for(const CallContext& call)
             [&](const fs::path& folder, bool recursive) { call.shell.allow_directory(folder, recursive); }};
 }
 
-Json answer_status(const std::string& id)
+// Null when no project has the id.
+Result<Json> answer_project(const CallContext& call, const std::string& id)
+{
+    Json project = get_project(id, access_for(call));
+    if (project.is_null())
+        TRY(check_project_in_reach(id));
+    return project;
+}
+
+Result<Json> answer_status(const std::string& id)
 {
     std::optional<Json> record = load_project_record(id);
-    if (!record)
-        return nullptr;
+    if (!record) {
+        TRY(check_project_in_reach(id));
+        return Json();
+    }
     auto status = static_cast<std::int32_t>(member_or<std::int64_t>(*record, "status", 0));
     auto complete_step = static_cast<std::int32_t>(member_or<std::int64_t>(*record, "complete_step", 0));
-    return {{"id", id},
-            {"status", status},
-            {"complete_step", complete_step},
-            {"status_desc", project_status_text(status)}};
+    return Json{{"id", id},
+                {"status", status},
+                {"complete_step", complete_step},
+                {"status_desc", project_status_text(status)}};
 }
 
 std::optional<JsonRecord> answer_video_path(const CallContext& call, const std::string& id,
@@ -94,7 +105,7 @@ Result<std::optional<SpeakerAnalysis>> get_speaker_analysis(const std::string& i
 {
     std::optional<fs::path> folder = project_dir_by_id(id);
     if (!folder)
-        return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found");
+        return project_not_found(id);
     return load_speaker_analysis(*folder);
 }
 
@@ -108,9 +119,7 @@ std::vector<Command> project_commands()
                     TRY(check_projects_folder());
                     return JsonRecord{{"projects", list_projects(type, access_for(call))}};
                 }),
-        command(
-            "get_project", Runs::Inline, {"projectId"},
-            [](const CallContext& call, const std::string& id) { return get_project(id, access_for(call)); }),
+        command("get_project", Runs::Inline, {"projectId"}, answer_project),
         command("get_project_status", Runs::Inline, {"projectId"}, answer_status),
         command("get_project_video_path", Runs::Inline, {"projectId", "videoType"}, answer_video_path),
         command("update_project_status", Runs::Inline, {"projectId", "status"}, set_project_status),

@@ -70,7 +70,8 @@ Result<> write_settings(const DownloadSettings& settings)
         log_error(LOG, "[Settings] failed to create config dir {}: {}", file.parent_path(), error.message());
         return download_error("ERR_SETTINGS_SAVE_FAILED");
     }
-    if (path_exists(file) && !read_settings_file(file))
+    if (Result<DownloadSettings> old = read_settings_file(file);
+        !old && old.error().kind != ErrorKind::Unreadable && path_exists(file))
         move_aside(file);
     // Proxy addresses may hold a password.
     if (Result<> written = write_user_file(file, pretty_json_text(json_of(settings)), 0600); !written) {

@@ -16,10 +16,13 @@ namespace {
 constexpr const char* EMOTIONS = "srt/emotions.json";
 
 // By the lines before any was split.
-std::map<int, std::string> read_emotions(const fs::path& project_folder)
+Result<std::map<int, std::string>> read_emotions(const fs::path& project_folder)
 {
     std::map<int, std::string> emotions;
-    if (Result<Json> rows = read_json_file(project_folder / EMOTIONS); rows && rows->is_array())
+    Result<Json> rows = read_json_file(project_folder / EMOTIONS);
+    if (!rows && rows.error().kind == ErrorKind::Unreadable)
+        return std::unexpected(rows.error());
+    if (rows && rows->is_array())
         for (const Json& row : *rows)
             emotions[member_or(row, "index", 0)] = member_or(row, "emotion", "");
     return emotions;
@@ -88,13 +91,15 @@ void change_emotions(FileChanges& changes, const fs::path& project_folder, std::
 
 }
 
-LineNotes read_line_notes(const fs::path& project_folder, std::size_t line_count)
+Result<LineNotes> read_line_notes(const fs::path& project_folder, std::size_t line_count)
 {
     Result<std::optional<SpeakerAnalysis>> found = load_speaker_analysis(project_folder);
+    if (!found && found.error().kind == ErrorKind::Unreadable)
+        return std::unexpected(found.error());
     if (!found)
         log_warn(EDITOR_LOG, "[Editor] load speaker analysis failed: {}", found.error());
     const SpeakerAnalysis speakers = found && *found ? **found : SpeakerAnalysis();
-    std::map<int, std::string> emotions = read_emotions(project_folder);
+    std::map<int, std::string> emotions = TRY(read_emotions(project_folder));
 
     LineNotes notes;
     for (const CueOrigin& origin : read_cue_origins(project_folder, line_count)) {

@@ -16,7 +16,8 @@ struct LineNotes { // one text for each line of the source subtitles; empty: not
     bool operator==(const LineNotes&) const = default;
 };
 
-LineNotes read_line_notes(const std::filesystem::path& project_folder, std::size_t line_count);
+// Fails when a file cannot be read just now: written back, what is missing would be lost.
+Result<LineNotes> read_line_notes(const std::filesystem::path& project_folder, std::size_t line_count);
 
 // Adds what has to be written so that the notes are `now` and belong to `lines`. Where anything differs,
 // lines that were split between two voices become lines like all others. Speakers are only kept where they

@@ -53,7 +53,12 @@ void store_timing(const fs::path& project_folder, const fs::path& clip_folder, i
 {
     const fs::path file = project_folder / CLIP_TIMINGS;
     Json spoken = read_json_file(clip_folder / file.filename()).value_or(Json());
-    Json rows = read_json_file(file).value_or(Json());
+    Result<std::optional<Json>> known = read_json_or_set_aside(file);
+    if (!known) { // the others' rows must not get lost
+        log_warn(EDITOR_LOG, "[Editor] The timing of clip {} is not kept: {}", index, known.error());
+        return;
+    }
+    Json rows = known->value_or(Json());
     if (!rows.is_object())
         rows = Json::object();
     const std::string key = std::to_string(index);
@@ -77,11 +82,10 @@ Result<fs::path> speak_line(const std::string& id, std::int32_t index, std::stop
 
     const SpeechSettings settings = speech_settings(line.record);
     const ChosenVoice voice = TRY(choose_voice(folder, target_file(project), line, has_new_voice, stop));
+    (void)make_folder(voice_dir(folder)); // old projects have none
     const StagingGuard clips(staging_path_beside(voice_dir(folder) / "line", "clips"));
-    std::error_code error;
-    fs::create_directories(clips.path(), error);
-    if (error)
-        return failure("Failed to create clips dir: {}", system_error(error));
+    if (Result<> made = make_folder(clips.path()); !made)
+        return failure("Failed to create clips dir: {}", made.error());
     log_info(EDITOR_LOG, "[Editor] generate_clip: project={}, index={}, prompt_audio={}, quality={}", id,
              index, voice.reference.value_or("").string(), settings.tier);
     SpokenClips spoken(folder);

@@ -59,7 +59,7 @@ Result<> change_source(FileChanges& changes, const fs::path& project_folder,
     changes["srt/" + file.filename().string()] = srt_file_text(cues);
 
     std::size_t count = read_srt_file(source_file(project_folder)).value_or(std::vector<SrtCue>()).size();
-    const LineNotes before = read_line_notes(project_folder, count);
+    const LineNotes before = TRY(read_line_notes(project_folder, count));
     LineNotes notes = before;
     take_notes(notes.speakers, lines, &EditedLine::speaker);
     take_notes(notes.emotions, lines, &EditedLine::emotion);
@@ -100,7 +100,7 @@ Result<std::optional<std::vector<EditedLine>>> load_subtitles(const std::string&
     for (SrtCue& cue : cues)
         lines.push_back({std::move(cue)});
     if (track == Track::Source) {
-        const LineNotes notes = read_line_notes(project.folder, lines.size());
+        const LineNotes notes = TRY(read_line_notes(project.folder, lines.size()));
         const std::vector<CueOrigin> origins = read_cue_origins(project.folder, lines.size());
         for (std::size_t i = 0; i < lines.size(); ++i) {
             lines[i].speaker = notes.speakers[i];
@@ -154,7 +154,7 @@ Result<> set_segment_speaker(const std::string& id, std::int32_t segment, const 
     const std::vector<SrtCue> cues =
         read_srt_file(source_file(project.folder)).value_or(std::vector<SrtCue>());
     const std::vector<CueOrigin> origins = read_cue_origins(project.folder, cues.size());
-    const LineNotes before = read_line_notes(project.folder, cues.size());
+    const LineNotes before = TRY(read_line_notes(project.folder, cues.size()));
     LineNotes notes = before;
     for (std::size_t i = 0; i < origins.size(); ++i)
         if (origins[i].line == segment)

@@ -38,10 +38,8 @@ Result<> extract_audio_wav(const fs::path& video, const fs::path& wav, const Med
     }
     MediaInfo info = TRY(probe_media(video));
     TRY(demux_preflight(video, info, stop));
-    std::error_code error;
-    fs::create_directories(fs::absolute(wav).parent_path(), error);
-    if (error)
-        return failure("Failed to create output directory: {}", system_error(error));
+    if (Result<> made = make_folder(fs::absolute(wav).parent_path()); !made)
+        return failure("Failed to create output directory: {}", made.error());
 
     if (!info.video && !info.has_audio)
         return coded_failure("ERR_MEDIA_UNREADABLE", "Neither sound nor pictures in {}", video.string());

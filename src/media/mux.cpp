@@ -82,10 +82,8 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
                              mix.background_audio->string());
     const MediaInfo film = TRY(probe_media(mix.source_video));
     TRY(demux_preflight(mix.source_video, film, stop));
-    std::error_code error;
-    fs::create_directories(mix.output_video.parent_path(), error);
-    if (error)
-        return failure("Failed to create output directory: {}", error.message());
+    if (Result<> made = make_folder(mix.output_video.parent_path()); !made)
+        return failure("Failed to create output directory: {}", made.error());
 
     progress(0, "Starting mux");
     const double duration = film.duration.value_or(0);

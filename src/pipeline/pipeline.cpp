@@ -83,8 +83,10 @@ Result<> retry_pipeline_step(RunControl& runs, const std::string& project_id, co
                              std::stop_token stop)
 {
     auto before = load_project_record(project_id);
-    if (!before)
+    if (!before) {
+        TRY(check_project_in_reach(project_id));
         return failure("Project {} not found", project_id);
+    }
     ProjectType type = project_type_of(*before);
     if (!find_step(flow_of(type), step_key)) {
         log_error(PIPELINE_LOG, "[Pipeline] retry rejected: unknown stepKey '{}' for project {} (type={})",

@@ -155,9 +155,11 @@ Result<> check_projects_folder()
 {
     const fs::path folder = user_project_storage_path();
     std::error_code ignored;
-    if (is_inside(app_data_dir(), folder)) // where it is made when it is needed, unless it leads elsewhere
+    const bool is_ours = is_inside(app_data_dir(), folder); // where it is made when it is needed
+    if (is_ours)
         fs::create_directories(folder, ignored);
-    if (path_exists(folder))
+    const bool is_mount_point = !is_ours && fs::is_empty(folder, ignored) && had_projects(folder);
+    if (path_exists(folder) && !is_mount_point)
         return {};
     const fs::path elsewhere = fs::read_symlink(folder, ignored);
     return coded_failure("ERR_PROJECTS_FOLDER_MISSING", "{}",
@@ -169,9 +171,8 @@ std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type)
     if (!check_projects_folder()) // a new one in its place would hide it once it is back
         return {};
     fs::path folder = user_project_storage_path() / project_type_folder(type);
-    std::error_code error;
-    if (fs::create_directories(folder, error); error)
-        log_error(META_LOG, "[ProjectMeta] Failed to create directory: {}", error.message());
+    if (Result<> made = make_folder(folder); !made)
+        log_error(META_LOG, "[ProjectMeta] Failed to create directory: {}", made.error());
 
     struct Listed {
         SharedRecord record;

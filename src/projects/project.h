@@ -35,6 +35,11 @@ std::optional<fs::path> project_dir_by_id(const std::string& id);
 
 // Fails where the folder for projects lies elsewhere and is gone, say with its disk.
 Result<> check_projects_folder();
+// To be asked wherever a project is not found: fails where it may well be there, but is out of reach with its
+// disk, or its record cannot be read just now.
+Result<> check_project_in_reach(const std::string& id);
+// That reason, else "[ERR_PROJECT_NOT_FOUND] Project not found".
+std::unexpected<ErrorText> project_not_found(const std::string& id);
 
 // The projects in one type's folder, newest first, with progress_pct and project_dir. What cannot be read is
 // logged and left out. The records are the store's own: pages ask every few seconds.

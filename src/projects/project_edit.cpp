@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "projects/file_changes.h"
+#include "projects/project.h"
 #include "projects/project_facts.h"
 #include "projects/record_files.h"
 
@@ -66,8 +67,10 @@ Result<EditedProject> open_edited_project(const std::string& id)
     std::optional<StoredProject> project = find_project(id);
     if (!project && change_record(id, [](Json&) {})) // it was damaged, and is written anew from memory
         project = find_project(id);
-    if (!project)
+    if (!project) {
+        TRY(check_project_in_reach(id));
         return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found {}", id);
+    }
     TRY(finish_interrupted_change(project->folder));
     return EditedProject{std::move(lock), std::move(project->folder), std::move(project->record)};
 }

@@ -147,10 +147,9 @@ Result<Json> create_project_files(const Json& data, std::stop_token stop,
     if (!unfinished)
         return not_made(unfinished.error());
     StagingGuard guard(*unfinished);
-    std::error_code error;
-    for (const char* part : {"source", "video", "output"})
-        if (fs::create_directories(*unfinished / part, error); error)
-            return not_made(system_error(error));
+    for (const char* part : {"", "source", "video", "output"})
+        if (Result<> made = make_folder(*unfinished / part); !made)
+            return not_made(made.error());
 
     Json record = data;
     TRY(copy_source(record, *unfinished, stop, progress));
@@ -162,9 +161,9 @@ Result<Json> create_project_files(const Json& data, std::stop_token stop,
     const std::string id = record["id"];
     TRY(write_record(*unfinished, std::move(record)));
 
-    fs::create_directories(folder.parent_path(), error);
-    if (!error)
-        fs::rename(*unfinished, folder, error);
+    (void)make_folder(folder.parent_path()); // the move tells what is wrong
+    std::error_code error;
+    fs::rename(*unfinished, folder, error);
     if (error == std::errc::directory_not_empty || error == std::errc::file_exists)
         return name_taken(); // by another creation that was faster
     if (error)
@@ -183,7 +182,7 @@ Result<> rename_project_files(const std::string& id, const std::string& name)
     auto lock = lock_project(id);
     std::optional<StoredProject> project = find_project(id);
     if (!project)
-        return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found");
+        return project_not_found(id);
     fs::path target = project->folder.parent_path() / name;
     if (is_name_taken(target, id))
         return name_taken();
@@ -194,12 +193,21 @@ Result<> rename_project_files(const std::string& id, const std::string& name)
                        : coded_failure("ERR_PROJECT_DIR_FAILED",
                                        "Failed to rename project. Please close any open previews or audio "
                                        "playback and try again.");
-    if (Result<fs::path> saved = change_record(id, [&](Json& record) { record["name"] = name; }); !saved) {
+    const std::vector<MovedPath> moved{{project->folder, target}};
+    Result<fs::path> saved = change_record(id, [&](Json& record) {
+        record["name"] = name;
+        follow_moved_paths(record, moved);
+    });
+    if (!saved) {
         log_error(LOG, "[Project] Failed to save renamed project: {}", saved.error());
+        // The record still names its files in their old place.
+        if (Result<> back = target == project->folder ? Result<>{} : move_folder(target, project->folder);
+            !back)
+            log_error(LOG, "[Project] {} could not be moved back: {}", target.string(), back.error());
         return coded_failure(saved.error().kind, "ERR_PROJECT_DIR_FAILED", "Failed to save renamed project");
     }
     lock.unlock();
-    follow_moved_files_in(id, {{project->folder, target}});
+    follow_moved_files_in(id, moved); // also in the editor's copy
     return {};
 }
 
@@ -208,7 +216,7 @@ Result<> delete_project_files(const std::string& id)
     auto lock = lock_project(id);
     std::optional<StoredProject> project = find_project(id);
     if (!project)
-        return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found");
+        return project_not_found(id);
     auto failed = [&](const ErrorText& reason) {
         log_error(LOG, "[Project] Failed to delete project directory: {}", reason);
         return coded_failure(reason.kind, "ERR_PROJECT_DIR_FAILED", "Failed to delete project directory");

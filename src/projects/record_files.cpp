@@ -1,11 +1,13 @@
 #include "projects/record_files.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <unordered_map>
 
 #include <unistd.h>
 
+#include "base/error_text.h"
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/log.h"
@@ -13,6 +15,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "projects/file_identity.h"
+#include "projects/project.h"
 #include "settings/config.h"
 
 namespace {
@@ -23,9 +26,9 @@ constexpr std::array PROGRESS_MEMBERS{"progress_pct", "status", "complete_step",
 constexpr std::array READ_ONLY_MEMBERS{"project_dir", "video_dir", "source_path"};
 
 struct KnownFile {
-    FileIdentity identity;
-    SharedRecord record; // the last good one, also when the file is damaged by now
-    std::string damage;  // empty: none
+    FileIdentity identity; // of none when the file could not be read: the next reader tries again
+    SharedRecord record;   // the last good one, also when the file is damaged by now
+    ErrorText trouble;     // empty: none
 };
 
 struct Memory {
@@ -100,7 +103,9 @@ std::optional<fs::path> known_folder(const std::string& id)
 std::optional<StoredProject> rescue_project(const std::string& id)
 {
     std::optional<fs::path> folder = known_folder(id);
-    if (!folder || read_record(*folder) || !identity_of(*folder / "project.json"))
+    if (!folder || !identity_of(*folder / "project.json"))
+        return {};
+    if (Result<SharedRecord> read = read_record(*folder); read || read.error().kind == ErrorKind::Unreadable)
         return {};
     SharedRecord record =
         memory.read([&](const Memory& known) { return known.files.at(folder->native()).record; });
@@ -135,8 +140,8 @@ Result<SharedRecord> read_record(const fs::path& folder)
         return failure("No project in {}", folder.string());
 
     auto answer = [&](const Memory& all, const KnownFile& known) -> Result<SharedRecord> {
-        if (!known.damage.empty())
-            return std::unexpected(known.damage);
+        if (!known.trouble.empty())
+            return std::unexpected(known.trouble);
         auto unwritten = all.unwritten.find(member_or(*known.record, "id", ""));
         if (unwritten == all.unwritten.end())
             return known.record;
@@ -154,13 +159,14 @@ Result<SharedRecord> read_record(const fs::path& folder)
         return *std::move(remembered);
 
     Result<Json> record = read_record_file(file);
-    if (!record)
-        log_warn(LOG, "[ProjectMeta] Failed to read project.json for {}: {}", folder.filename().string(),
-                 record.error());
+    const ErrorText trouble = record ? ErrorText() : record.error();
     return memory.with([&](Memory& known) {
         KnownFile& entry = known.files[folder.native()];
-        entry.identity = *identity;
-        entry.damage = record ? "" : record.error();
+        if (!record && entry.trouble != trouble)
+            log_warn(LOG, "[ProjectMeta] Failed to read project.json for {}: {}", folder.filename().string(),
+                     trouble);
+        entry.identity = trouble.kind == ErrorKind::Unreadable ? FileIdentity() : *identity;
+        entry.trouble = trouble;
         if (record) {
             known.folders[member_or(*record, "id", "")] = folder;
             entry.record = std::make_shared<Json>(with_derived_members(*std::move(record), folder));
@@ -198,6 +204,34 @@ std::optional<StoredProject> find_project(const std::string& id)
     return found;
 }
 
+bool had_projects(const fs::path& folder)
+{
+    return memory.read([&](const Memory& known) {
+        return std::ranges::any_of(known.folders,
+                                   [&](const auto& each) { return begins_with_folder(each.second, folder); });
+    });
+}
+
+Result<> check_project_in_reach(const std::string& id)
+{
+    TRY(check_projects_folder());
+    std::optional<fs::path> folder = known_folder(id);
+    if (!folder || !identity_of(*folder / "project.json"))
+        return {};
+    Result<SharedRecord> record = read_record(*folder);
+    if (record ? has_id(*record, id) : record.error().kind == ErrorKind::Unreadable)
+        return coded_failure(ErrorKind::Unreadable, "ERR_INTERNAL", "The record in {} could not be read",
+                             folder->string());
+    return {};
+}
+
+std::unexpected<ErrorText> project_not_found(const std::string& id)
+{
+    if (Result<> in_reach = check_project_in_reach(id); !in_reach)
+        return std::unexpected(in_reach.error());
+    return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found");
+}
+
 std::unique_lock<std::mutex> lock_project(const std::string& id)
 {
     static Guarded<std::unordered_map<std::string, std::unique_ptr<std::mutex>>> locks;
@@ -215,8 +249,10 @@ Result<fs::path> change_record(const std::string& id, const std::function<void(J
     std::optional<StoredProject> project = find_project(id);
     if (!project)
         project = rescue_project(id);
-    if (!project)
+    if (!project) {
+        TRY(check_project_in_reach(id));
         return failure("Project not found");
+    }
     Json record = *project->record;
     change(record);
     if (!record.value("name", Json()).is_string())
@@ -245,10 +281,7 @@ bool has_unwritten(const std::string& id)
 
 Result<fs::path> unfinished_place(const fs::path& projects_folder)
 {
-    std::error_code error;
-    fs::create_directories(projects_folder / UNFINISHED, error);
-    if (error)
-        return std::unexpected(system_error(error));
+    TRY(make_folder(projects_folder / UNFINISHED));
     return projects_folder / UNFINISHED / random_uuid();
 }
 

@@ -41,6 +41,9 @@ Result<> write_record(const fs::path& folder, Json record, Change change = Chang
 // In all folders where projects may lie, also those of other users.
 std::optional<StoredProject> find_project(const std::string& id);
 
+// Whether projects were read from below this folder since the program began.
+bool had_projects(const fs::path& folder);
+
 // Held over load, change and save of one project, and while its folder moves.
 std::unique_lock<std::mutex> lock_project(const std::string& id);
 

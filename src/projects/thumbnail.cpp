@@ -109,7 +109,7 @@ Result<std::string> extract_project_thumbnail(const std::string& id, std::stop_t
 
     std::optional<Json> record = load_project_record(id);
     if (!record)
-        return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found");
+        return project_not_found(id);
     fs::path folder = member_or(*record, "project_dir", "");
     if (folder.empty())
         return failure("Project has no project_dir");

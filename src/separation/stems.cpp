@@ -224,17 +224,14 @@ Result<> StemFile::close()
 Result<StemOutputs> StemOutputs::open(const Stems& stems, const std::optional<StemJob>& job,
                                       std::uint64_t kept_frames)
 {
-    std::error_code error;
     if (stems.vocals.has_parent_path())
-        fs::create_directories(stems.vocals.parent_path(), error);
-    if (error)
-        return failure("Failed to create output dir: {}", system_error(error));
+        (void)make_folder(stems.vocals.parent_path()); // opening the files tells what is wrong
     StemFile vocals = TRY(StemFile::open(partial_stem_path(stems.vocals), kept_frames));
     StemFile background = TRY(StemFile::open(partial_stem_path(stems.background), kept_frames));
     fs::path record = stem_checkpoint_path(stems.vocals);
     // An older record would hand these frames to another engine's run.
-    if (!job)
-        fs::remove(record, error);
+    if (std::error_code ignored; !job)
+        fs::remove(record, ignored);
     else if (Result<> written = write_file_atomic(record, job_text(*job)); !written)
         return failure("Failed to write {}: {}", record.string(), written.error());
     return StemOutputs(stems, std::move(vocals), std::move(background), kept_frames);

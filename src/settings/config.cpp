@@ -42,8 +42,9 @@ using Values = std::map<std::string, Json, std::less<>>;
 struct AppConfig {
     fs::path folder; // fixed, whatever the setting config_dir says
     Values defaults;
-    Guarded<Values> values;  // as stored in the settings file
-    bool were_reset = false; // that file was damaged
+    Guarded<Values> values;             // as stored in the settings file
+    std::atomic<bool> is_unread = true; // that file: nothing may replace it yet
+    bool were_reset = false;            // it was damaged
 };
 
 // The source tree while the program runs from a build folder in it, known by what makes it run there.
@@ -102,12 +103,14 @@ void quarantine_settings_file(const fs::path& file)
     fs::rename(file, fs::path(file).replace_extension("json.corrupted"), ignored);
 }
 
-// Nothing when the file was damaged and set aside.
-std::optional<Values> read_settings(const fs::path& file)
+// Nothing when the file was damaged and set aside. Fails when it cannot be read just now.
+Result<std::optional<Values>> read_settings(const fs::path& file)
 {
-    if (!path_exists(file))
+    if (is_missing(file))
         return Values();
     Result<std::string> text = read_file(file);
+    if (!text && text.error().kind == ErrorKind::Unreadable)
+        return std::unexpected(text.error());
     if (text && !is_valid_utf8(*text))
         text = failure("stream did not contain valid UTF-8");
     if (!text) {
@@ -128,14 +131,23 @@ std::optional<Values> read_settings(const fs::path& file)
     return settings->get<Values>();
 }
 
+// What was set before the file could be read stays.
+Result<> take_stored_values(AppConfig& config)
+{
+    std::optional<Values> stored = TRY(read_settings(config.folder / SETTINGS_FILE));
+    config.were_reset = !stored;
+    config.values.with([&](Values& values) { values.merge(std::move(stored).value_or(Values())); });
+    config.is_unread = false;
+    return {};
+}
+
 std::unique_ptr<AppConfig> load_app_config()
 {
     auto config = std::make_unique<AppConfig>();
     config->folder = app_data_dir() / "config";
     config->defaults = default_values();
-    std::optional<Values> stored = read_settings(config->folder / SETTINGS_FILE);
-    config->were_reset = !stored;
-    config->values.set(std::move(stored).value_or(Values()));
+    if (Result<> read = take_stored_values(*config); !read)
+        log_warn(LOG, "[Config] The settings cannot be read yet: {}", read.error());
     return config;
 }
 
@@ -151,11 +163,13 @@ void build_app_config() // needs build_lock
 
 AppConfig& app_config()
 {
-    if (AppConfig* config = APP_CONFIG)
+    if (AppConfig* config = APP_CONFIG; config && !config->is_unread)
         return *config;
     std::lock_guard lock(build_lock);
     if (!APP_CONFIG)
         build_app_config();
+    else if (APP_CONFIG.load()->is_unread)
+        (void)take_stored_values(*APP_CONFIG);
     return *APP_CONFIG;
 }
 
@@ -222,6 +236,8 @@ Result<> set_config_value(std::string_view key, Json value)
 Result<> save_config_file()
 {
     const AppConfig& config = app_config();
+    if (config.is_unread)
+        return failure("The settings file cannot be read, so it is not replaced");
     std::error_code error;
     fs::create_directories(config.folder, error);
     if (error)

@@ -161,11 +161,8 @@ Result<> write_onsets(const fs::path& output, const fs::path& wav, const fs::pat
          {{"energy_threshold_ratio", ENERGY_THRESHOLD_RATIO}, {"min_speech_duration", MIN_SPEECH_DURATION}}},
         {"onsets", std::move(by_cue)},
     };
-    std::error_code error;
     if (output.has_parent_path())
-        fs::create_directories(output.parent_path(), error);
-    if (error)
-        return failure("Failed to create output directory: {}", system_error(error));
+        (void)make_folder(output.parent_path()); // writing tells what is wrong
     if (Result<> written = write_file_atomic(output, pretty_json_text(record)); !written)
         return failure("Failed to write JSON file: {}", written.error());
     return {};

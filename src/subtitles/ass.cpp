@@ -185,8 +185,7 @@ struct TextSetter {
 
 Result<> write_document(const fs::path& ass, std::string_view document)
 {
-    std::error_code ignored; // old projects have no folder for subtitles
-    fs::create_directories(ass.parent_path(), ignored);
+    (void)make_folder(ass.parent_path()); // old projects have none for subtitles
     if (Result<> written = write_file_atomic(ass, document); !written)
         return failure("Failed to write ASS file: {}", written.error());
     return {};

@@ -48,8 +48,7 @@ Result<> burn_subtitles_task(const fs::path& video, const fs::path& subtitles, c
     const MediaInfo film = probe_media(video).value_or(MediaInfo());
     TRY(demux_preflight(video, film, stop));
 
-    std::error_code ignored; // old projects have no folder for videos
-    fs::create_directories(output.parent_path(), ignored);
+    (void)make_folder(output.parent_path()); // old projects have none for videos
     StagingGuard staged(temp_sibling_mp4_path(output));
     std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(video), "-vf",
                                           ass_filter(subtitles, film.video)};

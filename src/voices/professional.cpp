@@ -199,10 +199,8 @@ Json cloud_recipe(const std::string& voice_mark, const std::string& text, const 
 Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const ProfessionalJob& job,
                                                 const ProfessionalPace& speed)
 {
-    std::error_code error;
-    fs::create_directories(job.clip_folder, error);
-    if (error)
-        return failure("Failed to create clips directory {}: {}", job.clip_folder.string(), error.message());
+    if (Result<> made = make_folder(job.clip_folder); !made)
+        return failure("Failed to create clips directory {}: {}", job.clip_folder.string(), made.error());
     std::size_t total = 0, done = 0;
     for (const SrtCue& cue : job.cues)
         total += character_count(cue.text);

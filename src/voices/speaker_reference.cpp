@@ -119,10 +119,9 @@ Result<std::optional<SpeakerVoice>> run_voice_clone_step(const SpeakerVoiceReque
                                                          std::stop_token stop)
 {
     const fs::path recording = voice_dir(request.project_folder) / "speakers" / (request.file_name + ".wav");
-    std::error_code error;
-    fs::create_directories(recording.parent_path(), error);
-    if (error)
-        return failure("Failed to create speakers directory: {}", error.message());
+    (void)make_folder(voice_dir(request.project_folder));
+    if (Result<> made = make_folder(recording.parent_path()); !made)
+        return failure("Failed to create speakers directory: {}", made.error());
     Result<bool> extracted = extract_speaker_audio(request, recording, stop);
     if (!extracted && !stop.stop_requested())
         return failure("Failed to extract audio for speaker {}: {}", request.speaker, extracted.error());

@@ -42,8 +42,8 @@ bool SpokenClips::fetch(const Json& recipe, ClipTiming& clip)
 void SpokenClips::keep(const Json& recipe, const ClipTiming& clip)
 {
     const std::string name = name_of(recipe);
-    std::error_code ignored; // what is wrong shows at once
-    fs::create_directories(m_folder, ignored);
+    (void)make_folder(m_folder.parent_path());
+    (void)make_folder(m_folder); // what is wrong shows at once
     Result<> kept = write_file_atomic(m_folder / (name + ".json"), json_text(serialize_clip_timing(clip)));
     if (kept)
         kept = copy_file_atomic(clip.path, m_folder / (name + ".wav"));

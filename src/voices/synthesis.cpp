@@ -300,10 +300,8 @@ Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisReq
     if (!request.clip_folder)
         scratch.emplace(sibling_path(request.output, rules.scratch_folder));
     const fs::path clip_folder = scratch ? scratch->path() : *request.clip_folder;
-    std::error_code error;
-    fs::create_directories(clip_folder, error);
-    if (error)
-        return failure("Failed to create clip dir: {}", error.message());
+    if (Result<> made = make_folder(clip_folder); !made)
+        return failure("Failed to create clip dir: {}", made.error());
 
     std::vector<SrtCue> cues = TRY(read_srt_file(request.subtitles));
     if (cues.empty())

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/json.h"
+#include "support/shortage.h"
 #include "support/temporary_folder.h"
 
 TEST_CASE("What counts as one JSON value")
@@ -51,4 +52,9 @@ TEST_CASE("A damaged record is kept beside before anything replaces it")
     fs::path kept = fs::directory_iterator(folder.path())->path();
     CHECK(kept.filename().string().starts_with("list.json.corrupt-"));
     CHECK(*read_file(kept) == "{\"half\":");
+    {
+        NoFileOpens trouble; // which passes, and tells nothing of what the file holds
+        CHECK_FALSE(read_json_or_set_aside(kept));
+    }
+    CHECK(fs::exists(kept));
 }

@@ -9,6 +9,7 @@
 #include "base/jobs.h"
 #include "projects/empty_store.h"
 #include "projects/project.h"
+#include "support/shortage.h"
 
 using namespace std::chrono_literals;
 
@@ -52,7 +53,7 @@ struct Fixture : EmptyStore {
         starts++;
     }
     // "talk completed, talk (2) failed"
-    std::string story() const
+    std::string story()
     {
         std::string told;
         for (const BatchItem& item : queue->batch_get_queue().items)
@@ -60,7 +61,7 @@ struct Fixture : EmptyStore {
                                 JsonRecord(item)["status"].get<std::string>());
         return told;
     }
-    const BatchItem item(std::size_t place) const { return queue->batch_get_queue().items.at(place); }
+    const BatchItem item(std::size_t place) { return queue->batch_get_queue().items.at(place); }
 
     EventCapture events;
     std::size_t starts = 0;
@@ -178,6 +179,14 @@ TEST_CASE_FIXTURE(Fixture, "The queue outlives the program, and a damaged file i
     CHECK(item(1).project_id == "p");
     CHECK(item(1).progress_pct == 0);
     CHECK_FALSE(queue->batch_get_queue().running);
+
+    {
+        NoFileOpens trouble; // which passes: nothing may take the file's place meanwhile
+        queue.emplace(runs, tasks);
+        queue->batch_clear_finished();
+        CHECK(queue->batch_get_queue().items.empty());
+    }
+    CHECK(story() == "one failed, two pending");
 
     stored["items"][0]["status"] = "interrupted";
     REQUIRE(write_file(file, json_text(stored)));

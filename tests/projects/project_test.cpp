@@ -9,6 +9,7 @@
 #include "base/path_use.h"
 #include "base/text.h"
 #include "projects/empty_store.h"
+#include "support/shortage.h"
 
 namespace {
 
@@ -131,6 +132,54 @@ TEST_CASE_FIXTURE(
     CHECK_FALSE(fs::exists(home / "disk"));
 }
 
+TEST_CASE_FIXTURE(EmptyStore,
+                  "While the projects' disk is away they are not taken for deleted, nor made anew")
+{
+    const fs::path disk = home / "disk";
+    fs::create_directories(disk / "films");
+    for (const char* folder : {"disk/films", "disk"}) { // below the mount point, or that itself
+        CAPTURE(folder);
+        REQUIRE(set_config_value("users", {{"guest", {{"project_storage_path", home / folder}}}}));
+        const std::string told = "[ERR_PROJECTS_FOLDER_MISSING] " + (home / folder).string();
+        std::string id = create("film");
+        fs::path voice = *project_dir_by_id(id) / "voice";
+        fs::rename(disk, home / "unplugged");
+        fs::create_directory(disk);
+        CHECK(update_project_status(id, ProjectStatus::Failed).error() == told);
+        CHECK(rename_project_files(id, "other").error() == told);
+        CHECK(delete_project_files(id).error() == told);
+        CHECK(create_project_files({{"name", "new"}}).error() == told);
+        CHECK(listed(ProjectType::VideoTrans).empty());
+        CHECK_FALSE(make_folder(voice));
+        CHECK(fs::is_empty(disk));
+
+        fs::remove(disk);
+        fs::rename(home / "unplugged", disk);
+        CHECK(listed(ProjectType::VideoTrans) == std::vector<std::string>{"film"});
+        CHECK(make_folder(voice));
+        REQUIRE(delete_project_files(id));
+        CHECK(delete_project_files(id).error().starts_with("[ERR_PROJECT_NOT_FOUND]"));
+    }
+}
+
+TEST_CASE_FIXTURE(EmptyStore, "A name that cannot be stored changes nothing")
+{
+    std::string id = create("old", {}, ProjectType::SubtitleRemove);
+    const fs::path film = *project_dir_by_id(id) / "output/film.mp4";
+    REQUIRE(write_file(film, "pictures"));
+    REQUIRE(update_project_fields(id, {{"output_path", film.string()}}));
+    auto finished_film = [&] { return *read_file(load_project_record(id)->at("output_path")); };
+    {
+        FullDisk full;
+        CHECK_FALSE(rename_project_files(id, "new"));
+        CHECK(load_project_record(id)->at("name") == "old");
+        CHECK(finished_film() == "pictures");
+    }
+    CHECK(rename_project_files(id, "new"));
+    CHECK(load_project_record(id)->at("name") == "new");
+    CHECK(finished_film() == "pictures");
+}
+
 TEST_CASE_FIXTURE(EmptyStore, "Names")
 {
     std::string id = create("taken");
@@ -234,6 +283,26 @@ TEST_CASE_FIXTURE(EmptyStore, "A record that is damaged while the program runs i
         if (entry.path().filename().string().starts_with("project.json.corrupt-"))
             kept = *read_file(entry) == "half a rec";
     CHECK(kept);
+}
+
+TEST_CASE_FIXTURE(EmptyStore, "A record that cannot be read for a moment is not damaged")
+{
+    std::string id = create("film");
+    fs::path folder = *project_dir_by_id(id);
+    Json changed = stored(folder);
+    changed["mood"] = "good";
+    REQUIRE(write_file(folder / "project.json", changed.dump()));
+    {
+        NoFileOpens trouble;
+        CHECK_FALSE(load_project_record(id));
+        CHECK(update_project_status(id, ProjectStatus::Failed).error().kind == ErrorKind::Unreadable);
+        CHECK(delete_project_files(id).error().kind == ErrorKind::Unreadable);
+    }
+    CHECK(load_project_record(id)->at("mood") == "good");
+    REQUIRE(update_project_status(id, ProjectStatus::Completed));
+    CHECK(stored(folder)["mood"] == "good");
+    for (const fs::path& file : folder_entries(folder))
+        CHECK_FALSE(file.filename().string().contains(".corrupt-"));
 }
 
 TEST_CASE_FIXTURE(EmptyStore, "Writers of one project never undo each other")

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "settings/config.h"
 #include "settings/log_setup.h"
+#include "support/shortage.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -56,6 +57,22 @@ TEST_CASE("A settings file that cannot be read is set aside")
         CHECK(*read_file(home.file.string() + ".corrupted") == text);
         CHECK(log.contains(", using defaults: "));
     }
+}
+
+TEST_CASE("Settings that cannot be read at first are not replaced, and count as soon as they can")
+{
+    Home home(R"({"whisper_model": "large", "app_theme": "dark"})");
+    {
+        NoFileOpens trouble;
+        reload_app_config();
+        CHECK(get_config_value("whisper_model") == "base");
+        CHECK_FALSE(set_config_value("app_theme", "light"));
+    }
+    CHECK(get_config_value("whisper_model") == "large");
+    CHECK(set_config_value("tts_model", "fast"));
+    CHECK(*read_json_file(home.file) ==
+          Json{{"whisper_model", "large"}, {"app_theme", "light"}, {"tts_model", "fast"}});
+    CHECK_FALSE(all_config_values().contains("settings_were_reset"));
 }
 
 TEST_CASE("The service's address is always secure")

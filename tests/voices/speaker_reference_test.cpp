@@ -20,6 +20,7 @@ TEST_CASE("a speaker's own voice is cut out of the film")
                                       "-ar 48000 -ac 2");
     const std::vector<SpeakerTurn> turns = {
         {0, 0.9, "A"}, {0, 1, "B"}, {11, 12, "B"}, {12, 29, "C"}, {13, 13.9, "A/B"}};
+    fs::create_directory(home / "project");
     SpeakerVoiceRequest request{.project_folder = home / "project",
                                 .speaker = "B",
                                 .file_name = "B",

@@ -1,3 +1,4 @@
+#include "base/files.h"
 #include "base/log.h"
 #include "pipeline/log.h"
 #include "pipeline/steps/correct_subtitles.h"
@@ -26,8 +27,7 @@ void store_language(const std::string& project_id, const std::string& language)
 Result<> recognize(const StepContext& context, const fs::path& audio, int start)
 {
     const fs::path subtitles = srt_dir(context.project_dir) / "original.srt";
-    std::error_code ignored;
-    fs::create_directories(subtitles.parent_path(), ignored);
+    (void)make_folder(subtitles.parent_path());
     const AsrSettings settings = resolve_asr_settings(context.project);
     log_info(PIPELINE_LOG, "[Pipeline] ASR input: {}, output: {}, language hint: {}, Whisper model tier: {}",
              audio, subtitles, settings.language_hint, settings.whisper_model);

@@ -39,8 +39,7 @@ Result<> remove_subtitles(const StepContext& context, const fs::path& output)
         video.width, video.height));
     const SubtitleRemover remover = TRY(load_removal_models("Subtitle removal", context.stop));
     TRY(warm_up(remover));
-    std::error_code ignored; // writing the film tells it better
-    fs::create_directories(output.parent_path(), ignored);
+    (void)make_folder(output.parent_path()); // writing the film tells it better
     return remove_subtitles_from_film({context.video, output, video, context.stop,
                                        [&](std::uint64_t written, std::uint64_t total) {
                                            report_subtitle_remove_progress(context, written, total);

@@ -154,7 +154,7 @@ Result<> run_speaker_diarize_step(const StepContext& context)
         return std::unexpected(user_cancelled_error());
     std::error_code ignored;
     fs::remove(gender_split_map_path(context.project_dir), ignored); // it told of the lines before
-    fs::create_directories(srt_dir(context.project_dir), ignored);
+    (void)make_folder(srt_dir(context.project_dir));
     if (Result<> saved = save_speaker_analysis(context.project_dir, analysis); !saved)
         return failure("Failed to write speaker data: {}", saved.error());
     fs::remove(pre_edit_path(speaker_analysis_path(context.project_dir)), ignored);

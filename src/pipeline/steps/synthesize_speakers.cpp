@@ -50,10 +50,8 @@ Result<SpeakerFiles> write_lines(const StepContext& context, const VoiceGroup& g
 {
     SpeakerFiles files{srt_dir(context.project_dir) / fmt::format("target_speaker_{}.srt", name),
                        voice_dir(context.project_dir) / "clips" / name};
-    std::error_code error;
-    fs::create_directories(files.clips, error);
-    if (error)
-        return failure("Failed to create speaker clips directory: {}", error.message());
+    if (Result<> made = make_folder(files.clips); !made)
+        return failure("Failed to create speaker clips directory: {}", made.error());
     std::vector<SrtCue> lines = group.cues;
     for (std::size_t i = 0; i < lines.size(); ++i)
         lines[i].index = static_cast<int>(i) + 1;

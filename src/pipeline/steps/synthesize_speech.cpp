@@ -171,10 +171,10 @@ void write_manifest(const StepContext& context, const SpeechPlan& plan, std::spa
 }
 
 // Nothing when the speakers are not known, so that one voice has to do.
-std::optional<SpeakerAnalysis> find_speakers(const StepContext& context)
+Result<std::optional<SpeakerAnalysis>> find_speakers(const StepContext& context)
 {
     if (!has_several_speakers(context.project))
-        return {};
+        return std::nullopt;
     Result<std::optional<SpeakerAnalysis>> analysis = load_speaker_analysis(context.project_dir);
     if (analysis && *analysis)
         return *std::move(analysis);
@@ -182,13 +182,15 @@ std::optional<SpeakerAnalysis> find_speakers(const StepContext& context)
         log_warn(PIPELINE_LOG,
                  "[Pipeline] Multi-speaker enabled but speakers.json not found, falling back to single "
                  "voice");
-        return {};
+        return std::nullopt;
     }
+    if (analysis.error().kind == ErrorKind::Unreadable) // it may well be whole
+        return std::unexpected(analysis.error());
     log_error(PIPELINE_LOG,
               "[Pipeline] Failed to load speaker analysis ({}), moving it aside to {}: every speaker in this "
               "project will be dubbed with one voice",
               analysis.error(), move_aside(speaker_analysis_path(context.project_dir)));
-    return {};
+    return std::nullopt;
 }
 
 }
@@ -199,17 +201,16 @@ Result<> run_tts_synthesis_step(const StepContext& context)
     // Nothing of an earlier dub may be taken for this one's.
     clean_outputs(find_step(flow_of(project_type_of(context.project)), context.step)->outputs,
                   context.project_dir, context.project);
-    std::error_code error;
-    fs::create_directories(voice_dir(context.project_dir) / "clips", error);
-    if (error)
-        return failure("Failed to create clips directory: {}", error.message());
+    (void)make_folder(voice_dir(context.project_dir)); // old projects have none
+    if (Result<> made = make_folder(voice_dir(context.project_dir) / "clips"); !made)
+        return failure("Failed to create clips directory: {}", made.error());
 
     SpeechPlan plan = TRY(plan_speech(context));
     context.show_message("pipeline.model.tts");
     TRY(ensure_speech_models(*plan.route, context.stop));
     context.show_message("pipeline.tts_synthesis.running");
 
-    std::optional<SpeakerAnalysis> speakers = find_speakers(context);
+    std::optional<SpeakerAnalysis> speakers = TRY(find_speakers(context));
     SpokenClips spoken(context.project_dir); // outlasts a cancel and a failure
     std::vector<DroppedCue> dropped = TRY(speakers ? synthesize_speakers(context, plan, *speakers, spoken)
                                                    : synthesize_one_voice(context, plan, spoken));

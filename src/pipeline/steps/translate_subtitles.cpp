@@ -242,8 +242,7 @@ Result<> copy_subtitles(const fs::path& original, const fs::path& target)
 Result<> write_translation(const StepContext& context)
 {
     const fs::path folder = srt_dir(context.project_dir), target = folder / "target.srt";
-    std::error_code ignored;
-    fs::create_directories(folder, ignored);
+    (void)make_folder(folder);
     const fs::path original = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
     if (!path_exists(original))
         return coded_failure("ERR_FILE_NOT_FOUND", "Missing original subtitle file");
