@@ -250,20 +250,14 @@ void RunningDownload::end_project(const std::string& error) const
 {
     if (m_project_id.empty())
         return;
-    Json fields{{"error_message", error.empty() ? Json() : Json(error)}};
-    ProjectStatus status = ProjectStatus::Failed;
+    Json fields{{"status", ProjectStatus::Failed}, {"error_message", error.empty() ? Json() : Json(error)}};
     if (m_record.status == DownloadStatus::Cancelled)
-        status = ProjectStatus::Cancelled;
+        fields["status"] = ProjectStatus::Cancelled;
     if (m_record.status == DownloadStatus::Completed) {
-        status = ProjectStatus::Completed;
+        fields["status"] = ProjectStatus::Completed;
         fields["output_path"] = m_record.file_path;
     }
-    Result<> updated = update_project_fields(m_project_id, fields);
-    if (updated)
-        updated = update_project_status(m_project_id, status);
-    if (!updated)
-        log_warn(LOG, "[Download] Project {} does not know of its download: {}", m_project_id,
-                 updated.error());
+    store_project_fields_surely(m_project_id, fields);
 }
 
 void RunningDownload::report(const ProgressLine& line, const std::string& error) const
@@ -286,12 +280,13 @@ void RunningDownload::report(const ProgressLine& line, const std::string& error)
 }
 
 // The project's folder "output", else the account's download folder.
-fs::path base_folder(const std::string& project_id)
+Result<fs::path> base_folder(const std::string& project_id)
 {
     if (project_id.empty())
         return user_download_storage_path();
     if (std::optional<fs::path> project = project_dir_by_id(project_id))
         return *project / "output";
+    TRY(check_project_in_reach(project_id));
     log_warn(SERVICE_LOG, "[Download] Project {} not found, using default path", project_id);
     return user_download_storage_path();
 }
@@ -315,7 +310,8 @@ std::optional<DownloadRecord> try_to_go_on_with(const DownloadRequest& request, 
     std::optional<DownloadRecord> last = project ? unfinished_try(*project) : std::nullopt;
     if (!last)
         return {};
-    if (last->url == url && member_or(*project, "download_format_id", "") == request.format_id)
+    if (last->url == url && member_or(*project, "download_format_id", "") == request.format_id &&
+        path_exists(last->download_dir)) // else it moved with its project
         return last;
     remove_unfinished_folder(*last);
     return {};
@@ -334,10 +330,8 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
     log_info(LOG, "[Download] download_id={}, binary={}", id, ytdlp);
 
     fs::path folder = last ? fs::path(last->download_dir) : base / download_folder_name(request.title, id);
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (error) {
-        log_error(LOG, "[Download] failed to create download directory {}: {}", folder, error.message());
+    if (Result<> made = make_folder(folder); !made) {
+        log_error(LOG, "[Download] failed to create download directory {}: {}", folder, made.error());
         return download_error("ERR_PROJECT_DIR_FAILED");
     }
     DownloadRecord record{
@@ -368,7 +362,7 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
     if (!saved)
         log_error(LOG, "[Download] Failed to save initial history record: {}", saved.error());
     if (!request.project_id.empty())
-        (void)update_project_fields(
+        store_project_fields_surely( // a cancel asks for the id
             request.project_id,
             {{"download_id", id}, {"download_format_id", request.format_id}, {"error_message", nullptr}});
     background_tasks().spawn(
@@ -384,7 +378,7 @@ Result<std::string> start_download(DownloadRequest request, std::stop_token stop
     log_info(SERVICE_LOG,
              "[Download] start_download called: url={}, title={}, formatId={}, qualityLabel={}, projectId={}",
              request.url, request.title, request.format_id, request.quality_label, request.project_id);
-    fs::path base = base_folder(request.project_id);
+    fs::path base = TRY(base_folder(request.project_id));
     std::error_code error;
     fs::create_directories(base, error);
     if (error) {
@@ -396,10 +390,9 @@ Result<std::string> start_download(DownloadRequest request, std::stop_token stop
         return start_in(base, request, stop);
     (void)update_project_status(request.project_id, ProjectStatus::Processing);
     Result<std::string> id = start_in(base, request, stop);
-    if (!id) {
-        (void)update_project_fields(request.project_id, {{"error_message", id.error()}});
-        (void)update_project_status(request.project_id, ProjectStatus::Failed);
-    }
+    if (!id)
+        store_project_fields_surely(request.project_id,
+                                    {{"status", ProjectStatus::Failed}, {"error_message", id.error()}});
     return id;
 }
 

@@ -28,7 +28,7 @@ Result<fs::path> project_folder(const std::string& id)
 {
     std::optional<fs::path> folder = project_dir_by_id(id);
     if (!folder)
-        return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found");
+        return project_not_found(id);
     return *std::move(folder);
 }
 
@@ -37,19 +37,13 @@ std::unexpected<ErrorText> busy_error()
     return coded_failure("ERR_PIPELINE_BUSY", "This project is already being processed");
 }
 
-Result<> store_state(const std::optional<std::string>& project_id, ProjectStatus status, Json fields = {})
+void store_state(const std::optional<std::string>& project_id, ProjectStatus status, Json fields = {})
 {
     if (!project_id)
-        return {};
+        return;
     fields.emplace("error_message", nullptr);
-    TRY(update_project_fields(*project_id, fields));
-    return update_project_status(*project_id, status);
-}
-
-void note_state(const std::optional<std::string>& project_id, ProjectStatus status, Json fields = {})
-{
-    if (auto stored = store_state(project_id, status, std::move(fields)); !stored)
-        log_warn(LOG, "[RemovalTool] The status of {} was not stored: {}", *project_id, stored.error());
+    fields["status"] = status;
+    store_project_fields_surely(*project_id, fields);
 }
 
 // An earlier result still stands.
@@ -73,27 +67,26 @@ Result<std::string> run_tool(const Tool& tool, const ToolRequest& request, std::
         const fs::path project = TRY(project_folder(*project_id));
         in_use = TRY(PathUse::begin(project));
         folder = project / "output";
-        std::error_code ignored; // writing tells it better
-        fs::create_directories(folder, ignored);
+        (void)make_folder(folder); // writing tells what is wrong
     }
     const fs::path output = folder / cut_file_name(source.stem().string(), ending);
 
     Job job(JOB, project_id.value_or(source.string()), outer_stop);
     if (!job.is_only_one())
         return busy_error();
-    note_state(project_id, ProjectStatus::Processing);
+    store_state(project_id, ProjectStatus::Processing);
     log_info(LOG, "[RemovalTool] {}: {}", tool.name, source);
     Result<> done = failure("{} ended unexpectedly", tool.name);
     run_guarded("removal", [&] { done = work(output, job.stop()); });
-    if (done)
-        done = store_state(project_id, ProjectStatus::Completed, {{"output_path", output.string()}});
-    if (done)
+    if (done) {
+        store_state(project_id, ProjectStatus::Completed, {{"output_path", output.string()}});
         return output.string();
+    }
     if (job.stop().stop_requested()) {
-        note_state(project_id, status_without_result(project_id, ProjectStatus::Cancelled));
+        store_state(project_id, status_without_result(project_id, ProjectStatus::Cancelled));
         return failure(ErrorKind::Cancelled, "{} cancelled", tool.name);
     }
-    note_state(project_id, ProjectStatus::Failed, {{"error_message", text_for_user(done.error())}});
+    store_state(project_id, ProjectStatus::Failed, {{"error_message", text_for_user(done.error())}});
     log_error(LOG, "[RemovalTool] {} of {} failed: {}", tool.name, source, done.error());
     return std::unexpected(done.error());
 }
@@ -228,6 +221,6 @@ void recover_interrupted_tools()
             std::error_code ignored;
             for (const fs::path& half : abandoned_staging_paths(member_or(*project, "project_dir", "")))
                 fs::remove_all(half, ignored);
-            note_state(id, status_without_result(id, ProjectStatus::Failed));
+            store_state(id, status_without_result(id, ProjectStatus::Failed));
         }
 }

@@ -17,6 +17,7 @@
 #include "projects/project.h"
 #include "support/media_files.h"
 #include "support/recording_shell.h"
+#include "support/shortage.h"
 
 namespace {
 
@@ -225,6 +226,14 @@ TEST_CASE("A failure says why, also to who left the page")
     Json record = load_project_record(project).value();
     CHECK(record["status"] == 20);
     CHECK(record["error_message"] == "[ERR_DISK_FULL]");
+    pretend_ytdlp(user.home / "yt-dlp", "sleep 1; echo 'ERROR: No space left on device' >&2; exit 1");
+    EventCapture events;
+    std::string id = start_download({.url = "x", .format_id = "best", .project_id = project}).value();
+    {
+        FullDisk full; // so that not even the record can be written
+        wait_for_end(events, id);
+        CHECK(load_project_record(project).value()["status"] == 20);
+    }
     pretend_ytdlp(user.home / "yt-dlp", "exit 0"); // no film is no success
     CHECK(run() == "[ERR_DOWNLOAD_YTDLP_FAILED]");
 

@@ -15,6 +15,7 @@
 #include "removal/watermarks.h"
 #include "settings/config.h"
 #include "speech/fixtures.h"
+#include "support/shortage.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -126,6 +127,19 @@ TEST_CASE("A marked watermark goes from pictures and films")
 
     CHECK(release_cached_removal_models() >= 1);
     CHECK(release_cached_removal_models() == 0);
+}
+
+TEST_CASE("A tool that fails on a full disk has ended for whoever asks")
+{
+    ToolProject photo(100, "photo.png", "color=0x205080:s=64x64:d=0.04");
+    std::optional<FullDisk> full(std::in_place);
+    const std::string reason =
+        watermark_remove_inpaint(photo.request(), mask_png({64, 64}, {10, 10, 20, 20})).error();
+    CHECK(photo.record()["status"] == 20);
+    CHECK(photo.record()["error_message"] == reason);
+    full.reset();
+    CHECK(watermark_remove_inpaint(photo.request(), mask_png({64, 64}, {10, 10, 20, 20})));
+    CHECK(photo.record()["status"] == 17);
 }
 
 TEST_CASE("A photo keeps the meaning of its colours")
