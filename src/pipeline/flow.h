@@ -23,6 +23,7 @@ struct StepRules {
     bool runs_when_missing = false;       // ... and what a record without that member means
     std::string_view result = {};         // without this file the step is not done
     bool result_is_enough = false;        // ... and with it it is, whatever the mark says
+    bool copies_pictures = false;         // into the result, where an MP4 can hold them; else it encodes
     std::string_view wording = {};        // "_voice": of the message ids when it starts and is done
     std::string_view failed_message = {}; // in place of "pipeline.KEY.failed"
     std::string_view failed_fallback = {}; // the run goes on after a failure, with this message

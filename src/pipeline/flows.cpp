@@ -71,7 +71,7 @@ const Flow DUBBING{.tag = "Pipeline", .start_report = "Pipeline execution starte
                  .afterwards = release_tts_sessions, .ready = can_speak}},
     {"subtitle_position", 13, 2, AudioGenerated, AudioGenerated, position_subtitles_step},
     {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, run_video_merge_step,
-        {}, {.result = "video/target.mp4"}},
+        {}, {.result = "video/target.mp4", .copies_pictures = true}},
 }};
 
 const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution started", .step_report = "VideoDub step", .steps = {
@@ -92,7 +92,7 @@ const Flow REMIX{.tag = "VideoDub", .start_report = "VideoDub pipeline execution
         SPEECH, {.setting = "enable_tts", .runs_when_missing = true, .result = "voice/target.wav",
                  .wording = "_voice", .afterwards = release_tts_sessions, .ready = can_speak}},
     {"video_merge", 14, 10, ReplacingAudio, AudioReplaced, run_video_merge_step,
-        {}, {.result = "video/target.mp4"}},
+        {}, {.result = "video/target.mp4", .copies_pictures = true}},
 }};
 
 const Flow SUBTITLES{.tag = "SubtitleBurn", .start_report = "VideoSubtitle pipeline execution started",

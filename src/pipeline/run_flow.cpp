@@ -9,6 +9,7 @@
 #include "base/system.h"
 #include "base/tasks.h"
 #include "base/time.h"
+#include "media/ffmpeg.h"
 #include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/step_marks.h"
@@ -112,31 +113,45 @@ private:
         return expect_room();
     }
 
-    // The least that the steps to come write beside what they replace: the film's sound as often as they say,
-    // and new films.
     Result<> expect_room() const
     {
-        constexpr double SOUND = 44100 * 2 * sizeof(std::int16_t); // bytes a second
         std::error_code error;
-        const double sound = SOUND * m_film.duration.value_or(0);
-        const double film =
-            static_cast<double>(fs::file_size(m_video, error)) / 2; // encoded anew, it may shrink
+        const double free = static_cast<double>(fs::space(m_project_dir, error).available);
+        double needed = least_room(true);
+        if (!error && free < needed && !fits_into_mp4(m_video, StreamKind::Pictures, m_stop))
+            needed = least_room(false);
+        if (error || free >= needed)
+            return {};
+        return failure(ErrorKind::DiskFull, "{:.0f} MB are needed, {:.0f} MB are free", needed / 1e6,
+                       free / 1e6);
+    }
+
+    // The least that the steps to come write beside what they replace, in bytes: the film's sound as often as
+    // they say, and new films.
+    double least_room(bool can_copy_pictures) const
+    {
+        constexpr double SOUND = 44100 * 2 * sizeof(std::int16_t); // bytes a second
+        constexpr double PICTURES = 0.001 / 8; // bytes a pixel: our encoder's, where hardly anything moves
+        const double seconds = m_film.duration.value_or(0), sound = SOUND * seconds;
+        const double encoded =
+            PICTURES * m_film.video->width * m_film.video->height * m_film.video->fps * seconds;
+        double film =
+            static_cast<double>(file_stamp(m_video).value_or(FileStamp()).bytes) / 2; // the rest may be sound
         double needed = 0;
         for (const FlowStep* step : m_progress.plan().steps()) {
+            const bool makes_film = step->rules.result.ends_with(".mp4");
+            if (makes_film && !(step->rules.copies_pictures && can_copy_pictures))
+                film = std::min(film, encoded); // also for the steps behind it
             if (is_done(*step))
                 continue;
             needed += sound *
                       static_cast<double>(std::ranges::count_if(step->outputs, [&](std::string_view output) {
                           return output.ends_with(".wav") && !path_exists(m_project_dir / output);
                       }));
-            if (step->rules.result.ends_with(".mp4") && !path_exists(m_project_dir / step->rules.result))
+            if (makes_film && !path_exists(m_project_dir / step->rules.result))
                 needed += film;
         }
-        const double free = static_cast<double>(fs::space(m_project_dir, error).available);
-        if (error || free >= needed)
-            return {};
-        return failure(ErrorKind::DiskFull, "{:.0f} MB are needed, {:.0f} MB are free", needed / 1e6,
-                       free / 1e6);
+        return needed;
     }
 
     bool is_done(const FlowStep& step) const
@@ -339,8 +354,10 @@ Result<RunOutcome> run_flow(const Flow& flow, const std::string& project_id, std
     surroundings.log_operation(project_id, "pipeline_start", std::string(flow.start_report), {});
     surroundings.taskbar(0);
     auto record = load_project_record(project_id);
-    if (!record)
+    if (!record) {
+        TRY(check_project_in_reach(project_id));
         return failure("Project not found");
+    }
     auto project_dir = project_dir_by_id(project_id);
     if (!project_dir)
         return failure("Cannot get project directory");

@@ -1,10 +1,8 @@
-#include <csignal>
-
-#include <sys/resource.h>
-
 #include "account/service.h"
 #include "base/error_text.h"
 #include "run_fixture.h"
+#include "support/media_files.h"
+#include "support/shortage.h"
 
 namespace {
 
@@ -57,19 +55,6 @@ struct FakeFlow {
         stop = {};
         return run_flow(flow, project.id, stop.get_token(), project.surroundings);
     }
-};
-
-// While it lives, no byte reaches the disk.
-struct FullDisk {
-    FullDisk()
-    {
-        std::signal(SIGXFSZ, SIG_IGN);
-        ::getrlimit(RLIMIT_FSIZE, &before);
-        rlimit none{0, before.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &none);
-    }
-    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before); }
-    rlimit before{};
 };
 
 const Story ALL_STEPS = {"audio_extract", "subtitle_recognition", "subtitle_correction", "subtitle_burn"};
@@ -304,6 +289,32 @@ TEST_CASE("A full disk is named as such, and the run has ended for whoever asks"
     project.set({{"volume_adjustment", 10}}); // whatever is written next
     CHECK(stored()["status"] == ProjectStatus::Failed);
     CHECK(stored()["failed_step"] == "audio_extract");
+}
+
+TEST_CASE("Only what cannot fit is refused, however large the source")
+{
+    RunFixture project;
+    const double free = static_cast<double>(fs::space(project.folder).available);
+    const fs::path source = project.folder / "video/talk.mp4";
+    make_media(source, "-f lavfi -i testsrc2=s=64x64:d=1");
+    fs::resize_file(source, static_cast<std::uintmax_t>(free * 4)); // with nothing behind the film
+    double hours = 1;
+    project.surroundings.probe = [&](auto&) -> Result<MediaInfo> {
+        return MediaInfo{.duration = hours * 3600,
+                         .video = VideoStream{.width = 1920, .height = 1080, .fps = 25},
+                         .has_audio = true};
+    };
+    FakeFlow flow;
+    FlowStep& last = flow.flow.steps.back();
+    last.rules.copies_pictures = true;
+    CHECK(flow.run(project).error().starts_with("[ERR_DISK_FULL] "));
+    last.rules.copies_pictures = false;
+    CHECK(flow.run(project));
+    CHECK(flow.worked == ALL_STEPS);
+
+    fs::remove(project.folder / last.rules.result);
+    hours = free; // bytes
+    CHECK(flow.run(project).error().starts_with("[ERR_DISK_FULL] "));
 }
 
 TEST_CASE("A step that ends by an exception has failed with its reason")
