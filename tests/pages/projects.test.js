@@ -219,6 +219,7 @@ test("Whoever signs in beside the form can choose what needs an account", async 
     page.click("#gateLoginBtn");
     await page.settle();
     assert.deepEqual([isLocked(), settings().enable_srt_correction], [[false, false], true]);
+    assert.equal(page.document.querySelector("#ttsModel [value=professional]").getAttribute("label"), "Professional"); // WebKit shows an empty one
 });
 
 test("A form left for another page goes on where it was, unless given up", async () => {

@@ -610,7 +610,7 @@ function disableSpeechQualities(select, language) {
 // The maker's service does it. The reason stands in the choice itself, since the list shows no tooltips.
 function lockWithoutAccount(option) {
     option.disabled ||= !api.token;
-    option.label = api.token ? "" : `${option.text} (${t("Log in to unlock")})`;
+    option.label = api.token ? option.text : `${option.text} (${t("Log in to unlock")})`;
 }
 
 function rememberFont(name) {
