@@ -149,6 +149,23 @@ test("Speech qualities that the language lacks cannot be chosen", async () => {
     assert.deepEqual(options.filter(({ disabled }) => disabled).map(({ value }) => value), ["quality", "professional"]);
 });
 
+test("Speakers who need another voice are named as the table names them", async () => {
+    const voices = { SPEAKER_00: { role: "en-anna" }, SPEAKER_02: { role: "max" } };
+    const page = await openPages({
+        path: "/editor/p1",
+        answers: {
+            ...ANSWERS,
+            get_project: () => ({ ...PROJECT, enable_multi_speaker: true, tts_model: "professional", speaker_voice_map: voices }),
+            check_clone_references: () => ["SPEAKER_02"],
+        },
+    });
+    await page.settle();
+    await page.run("generateVideo()");
+    assert.match(page.text(".modal"), /no usable voice reference: S2\./);
+    page.click("[data-modal-close]");
+    assert.match(page.run("cloudVoiceRefusal(_editorState.project)"), /Professional TTS: S2\./);
+});
+
 test("A new film that is refused has committed nothing", async () => {
     const page = await openPages({
         path: "/editor/p1",

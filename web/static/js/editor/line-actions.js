@@ -157,6 +157,11 @@ function speakerLabel(speaker) {
     return `S${speakerNumber(speaker) + 1}`;
 }
 
+// Several in a message, as the table and the panel name them.
+function speakerNames(speakers) {
+    return [...new Set(speakers.map(speakerLabel))].join(", ");
+}
+
 function speakerBadge(speaker) {
     return html`<span class="speaker-badge speaker-badge--${speakerNumber(speaker) % 5}">${speakerLabel(speaker)}</span>`;
 }

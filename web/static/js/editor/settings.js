@@ -153,7 +153,7 @@ function isCloudRole(role) {
 function cloudVoiceRefusal({ speaker_voice_map: voices, bytedance_speaker: speaker }) {
     const speakers = Object.entries(voices ?? {}).filter(([, voice]) => isCloudRole(voice?.role)).map(([id]) => id);
     if (speakers.length > 0) {
-        return tf("These speakers use ByteDance online voices, which only work with Professional TTS: {0}. Please reassign built-in voices to them first, or keep the TTS model as Professional.", [speakers.join(", ")]);
+        return tf("These speakers use ByteDance online voices, which only work with Professional TTS: {0}. Please reassign built-in voices to them first, or keep the TTS model as Professional.", [speakerNames(speakers)]);
     }
     return speaker
         ? t("The current voice is a ByteDance online voice, which only works with Professional TTS. Please choose a built-in voice first, or keep the TTS model as Professional.")

@@ -436,7 +436,7 @@ async function generateVideo() {
     const refuse = (message) => showModal(t("Error"), message, "error");
     const speakers = await speakersWithoutVoice(editor);
     if (speakers.length > 0) {
-        refuse(tf("These speakers have no usable voice reference: {0}. Please assign a built-in voice to them (or fix their segment assignment), then try again.", [speakers.join(", ")]));
+        refuse(tf("These speakers have no usable voice reference: {0}. Please assign a built-in voice to them (or fix their segment assignment), then try again.", [speakerNames(speakers)]));
         return;
     }
     if (lacksVoice(editor)) {
