@@ -103,6 +103,14 @@ test("The volume and a speaker's voice are stored as they are chosen", async () 
     assert.deepEqual([stored.volume_adjustment, stored.speaker_voice_map.A.role], [20, "en|me"]);
 });
 
+test("Subtitles that are switched on have the background that the panel shows", async () => {
+    for (const [style, expected] of [[null, "none"], [{ bg_color: "white" }, "white"], [{ back_color: "&H40000000" }, undefined]]) {
+        const page = await openEditor({ subtitle_lang: "none", subtitle_style: style });
+        await page.run('onEditorParamChange("subtitle_lang", "target")');
+        assert.equal(page.run("_editorState.project.subtitle_style?.bg_color"), expected);
+    }
+});
+
 test("The voice that was chosen last speaks, for all speakers or for none", async () => {
     const stored = (page) => {
         const { voice_clone_mode: isClone, target_role: role, bytedance_speaker: cloud } = page.run("_editorState.project");

@@ -135,7 +135,11 @@ async function onEditorParamChange(key, text) {
             return drawEditorPanel();
         }
     }
-    const isStored = await updateEditorSettings(editor, { [key]: settingValue(text) });
+    const settings = { [key]: settingValue(text) };
+    // Films made without subtitles name no background. The panel shows "No" for that, and the film would get a grey one.
+    const { bg_color: background, back_color: color } = project.subtitle_style ?? {};
+    if (key.startsWith("subtitle_") && !background && !color) settings["subtitle_style.bg_color"] ??= "none";
+    const isStored = await updateEditorSettings(editor, settings);
     if (editor !== _editorState) return undefined;
     if (key === "subtitle_lang") return drawEditorPanel(); // two languages have two fonts
     if (key !== "tts_model") return undefined;
