@@ -117,13 +117,14 @@ bool is_in_word_of_an_alphabet(char32_t character)
 }
 
 // Subtitles do without Chinese punctuation: a gap says the same. An apostrophe is drawn as "'", since Chinese
-// fonts give the other one the width of a whole character.
+// fonts give the other one the width of a whole character. No gap comes before a comma and its like.
 std::string punctuation_to_spaces(std::string_view text)
 {
-    constexpr std::u32string_view PUNCTUATION = U"，。！？、；：“”‘’（）【】《》…—";
+    constexpr std::u32string_view PUNCTUATION = U"，。！？、；：“”„‘’‚（）【】《》…—";
     const std::u32string characters = to_code_points(text);
     std::u32string spaced;
     bool is_quoted = false; // the next ’ at a word's end belongs to a ‘
+    bool is_gap = false;    // the last blank stands for a mark
     for (std::size_t at = 0; at < characters.size(); at++) {
         char32_t character = characters[at];
         bool apostrophe = false;
@@ -133,10 +134,15 @@ std::string punctuation_to_spaces(std::string_view text)
             apostrophe = is_quoted ? behind_word && before_word : behind_word || before_word;
         }
         is_quoted = character == U'‘' || (is_quoted && (character != U'’' || apostrophe));
-        if (PUNCTUATION.contains(character))
+        bool is_mark = PUNCTUATION.contains(character);
+        if (is_mark)
             character = apostrophe ? U'\'' : U' ';
-        if (character != ' ' || !spaced.ends_with(U' '))
-            spaced += character;
+        if (character == U' ' && spaced.ends_with(U' '))
+            continue;
+        if (is_gap && std::u32string_view(U",.;:!?").contains(character))
+            spaced.pop_back();
+        spaced += character;
+        is_gap = is_mark && character == U' ';
     }
     return std::string(trim(to_utf8(spaced)));
 }

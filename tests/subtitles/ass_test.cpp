@@ -142,6 +142,8 @@ TEST_CASE("An apostrophe stays, a quotation mark does not")
              Case{"get ’em in the ’90s", "get 'em in the '90s"},
              Case{"‘It’s’ the boys’", "It's the boys'"},
              Case{"他说‘好’了", "他说 好 了"},
+             Case{"„Ja“, sagte er, ‚nein‘. “Well”…", "Ja, sagte er, nein. Well"},
+             Case{"« Quoi ? »", "« Quoi ? »"}, // the text's own blanks stay
          }) {
         CAPTURE(text);
         REQUIRE(convert_srt_to_ass(std::vector<SrtCue>{{1, 0s, 1s, std::string(text)}}, folder / "a.ass",
