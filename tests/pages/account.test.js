@@ -46,6 +46,26 @@ test("A sign-in through the browser follows the user, not the other way round", 
     assert.equal(page.run("router.path()"), "/about");
 });
 
+test("What the service answers late for one account does not concern the next", async () => {
+    const replies = [];
+    const answers = {
+        login: ({ email }) => ({ token: `token of ${email}` }),
+        get_user_info: () => new Promise((...ends) => replies.push(ends)),
+    };
+    const page = await openPages({ answers });
+    const signIn = (email) => page.run(`api.post("/auth/login", { email: "${email}" })
+        .then(({ token }) => welcomeUser(token, { email: "${email}" }))`);
+    for (const end of [([answer]) => answer({ user_info: { email: "ann@example.org" } }),
+                       ([, refuse]) => refuse("Backend error (401): {}")]) {
+        await signIn("ann@example.org");
+        page.run("forgetUser()");
+        await signIn("bo@example.org");
+        end(replies.at(-2));
+        await page.settle();
+        assert.deepEqual([page.run("api.token"), page.text("#sidebarUserEmail")], ["token of bo@example.org", "bo"]);
+    }
+});
+
 test("Whoever registers in the middle of a form types the address once and comes back to it", async () => {
     const answers = { login: () => ({ token: "t" }), register: () => ({}), list_projects: () => ({ projects: [] }) };
     const page = await openPages({ path: "/quick", answers });

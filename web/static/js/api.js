@@ -314,6 +314,16 @@ class ApiClient {
         return CREDENTIAL_PATHS.test(path.split("?")[0]);
     }
 
+    // What concerns the account that is signed in now. Once it no longer is, the answer never comes, as with whileOpen().
+    async whileSignedIn(promise) {
+        const { token } = this;
+        try {
+            return await promise;
+        } finally {
+            if (token !== this.token) await new Promise(() => {});
+        }
+    }
+
     // Without a token a refusal only means that this one call had no credentials.
     isSessionExpiry(text, status, isCredentialCall) {
         if (isCredentialCall || !this.token) return false;
@@ -367,6 +377,7 @@ class ApiClient {
 
     async _invoke(command, args) {
         const isQuiet = command === "log_message"; // or the log would feed itself
+        const { token } = this;
         if (!isQuiet) console.debug(`[API] invoke ${command}`, loggable(args));
         try {
             const answer = await host.invoke(command, args);
@@ -377,7 +388,8 @@ class ApiClient {
             const error = apiError(failure);
             const report = isExpectedError(error) ? console.warn : console.error;
             report(`[API] ${command} failed:`, error.message);
-            this._handleFailure(error, CREDENTIAL_COMMANDS.includes(command));
+            // A late refusal of somebody who has signed out says nothing about the one who is signed in by now.
+            this._handleFailure(error, token !== this.token || CREDENTIAL_COMMANDS.includes(command));
             throw error;
         }
     }

@@ -60,8 +60,8 @@ async function loadVersion() {
 }
 
 async function loadUser() {
-    const info = await api.getUserInfo();
-    if (!info || !api.token) return; // signed out meanwhile
+    const info = await api.whileSignedIn(api.getUserInfo());
+    if (!info) return;
     const { email, nickname, avatar } = info.user_info ?? {};
     const address = email || info.email || localStorage.getItem("user_email") || "";
     setState("user", { email: address, nickname: nickname ?? "" });

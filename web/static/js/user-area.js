@@ -53,7 +53,7 @@ async function initUserAvatar(avatarData) {
     if (!api.token) return;
     let avatar = avatarData;
     if (!avatar?.type) {
-        avatar = await api.avatar.getCurrent().catch((error) => {
+        avatar = await api.whileSignedIn(api.avatar.getCurrent()).catch((error) => {
             console.warn("[User] No avatar:", error.message);
             return null;
         });
