@@ -88,6 +88,29 @@ test("What is changed while a save runs is saved as well", async () => {
     page.unknownTexts.clear(); // the sites' names
 });
 
+test("Cookies of a site that was signed in to while the settings were left and opened again stay in use", async () => {
+    let finish;
+    let settings = { proxy: { enabled: false }, cookies_source: null };
+    const page = await openPages({ path: "/settings", answers: {
+        get_all_config: () => ({ enable_video_download: true }),
+        get_download_settings: () => settings,
+        save_download_settings: (change) => void (settings = change.settings),
+        start_cookie_login: () => new Promise((resolve) => (finish = resolve)),
+    } });
+    page.click("[data-action=siteLogin]");
+    await page.open("/about");
+    await page.open("/settings");
+    const cookies_source = { type: "file", path: "/config/douyin_cookies.txt" };
+    settings = { ...settings, cookies_source };
+    finish();
+    await page.settle();
+    page.click("#proxyEnabled");
+    await page.settle();
+    assert.equal(settings.proxy.enabled, true);
+    assert.deepEqual(JSON.parse(JSON.stringify(settings.cookies_source)), cookies_source);
+    page.unknownTexts.clear(); // the sites' names
+});
+
 test("Settings that could not be read are never written back", async () => {
     const answers = {
         get_all_config: () => {

@@ -154,10 +154,13 @@ async function withCookieSite(site, words, work) {
     group.inert = true;
     cookieSite(site).querySelector("[role=status]").textContent = t(words);
     try {
-        await whileOpen(work());
+        await work();
     } finally {
         group.inert = false;
     }
+    // Signing in may take minutes and changes where cookies come from: also for the page that was opened meanwhile, or
+    // its next save would write the old source back.
+    if (document.getElementById("downloadSettings")) await showDownloadSettings();
 }
 
 async function startCookieLogin(site) {
@@ -169,7 +172,6 @@ async function startCookieLogin(site) {
             toast(displayError(error, t("Login failed")), "error");
         }
     });
-    await showDownloadSettings(); // the cookies of the site are the source now
 }
 
 async function clearCookieLogin(site) {
@@ -184,7 +186,6 @@ async function clearCookieLogin(site) {
             toast(displayError(error, t("Logout failed")), "error");
         }
     });
-    await showDownloadSettings();
 }
 
 // The web view forgets its cookies a moment later.
