@@ -54,8 +54,9 @@ function renderCustomVoiceNew() {
 async function browseVoiceFile() {
     try {
         const file = await NativeBridge.browseAudioFile();
-        if (!file) return;
-        document.getElementById("voiceFile").value = file;
+        const field = document.getElementById("voiceFile");
+        if (!file || !field) return; // the user has gone elsewhere
+        field.value = file;
         showFieldError("voiceFile", "");
     } catch (error) {
         toast(displayError(error, t("File picker not available. Please try again.")), "error");

@@ -82,7 +82,12 @@ async function showNewProjectForm() {
 
 function showSourcePath(path) {
     if (!path) return;
-    document.getElementById("sourcePathDisplay").value = path;
+    const field = document.getElementById("sourcePathDisplay");
+    if (!field) {
+        window._pendingNewProjectFile = path; // chosen after the form was left, which waits for the user's return
+        return;
+    }
+    field.value = path;
     document.getElementById("sourcePathError").textContent = "";
 }
 

@@ -349,21 +349,26 @@ function toggleNicknameEditor(isOpen) {
 
 async function saveNickname(editor) {
     try {
-        const answer = await api.put("/user/nickname", { nickname: editor.querySelector("input").value.trim() });
+        const nickname = editor.querySelector("input").value.trim();
+        const answer = await api.whileSignedIn(api.put("/user/nickname", { nickname }));
         if (!answer?.success) throw Object.assign(new Error(answer?.message ?? ""), { error_code: answer?.error_code });
         setState("user", { ...state.user, nickname: answer.nickname });
         refreshUserArea();
+        toast(t("Nickname saved"));
+        if (!settingsPart("nickname")) return; // the user has gone elsewhere
         settingsPart("nickname").firstElementChild.textContent = displayName();
         toggleNicknameEditor(false);
-        toast(t("Nickname saved"));
     } catch (error) {
-        editor.querySelector(".form-error").textContent = errorText(error) || error.error_code ? displayError(error) : t("Save failed");
+        const reason = errorText(error) || error.error_code ? displayError(error) : t("Save failed");
+        if (editor.isConnected) editor.querySelector(".form-error").textContent = reason;
+        else toast(reason, "error");
     }
 }
 
 function showSettingsAvatar() {
     const address = api.avatar.getAvatarUrl(state.avatar?.type, state.avatar?.value, true);
     const preview = document.getElementById("settingsAvatar");
+    if (!preview) return; // the user has gone elsewhere
     preview.style.backgroundImage = address ? `url("${encodeURI(address)}")` : "";
     for (const button of document.querySelectorAll(".avatar-grid button")) {
         button.setAttribute("aria-pressed", button.dataset.value === state.avatar?.value);
@@ -387,11 +392,13 @@ async function toggleAvatarPanel() {
 
 async function choosePresetAvatar(value) {
     const before = state.avatar;
-    setState("avatar", { type: "preset", value });
+    const choice = { type: "preset", value };
+    setState("avatar", choice);
     showSettingsAvatar();
     try {
         await api.avatar.setCurrent("preset", value);
     } catch (error) {
+        if (state.avatar !== choice) return; // another one was chosen meanwhile
         setState("avatar", before);
         showSettingsAvatar();
         showModal(t("Error"), displayError(error, t("Failed to set avatar")), "error");
@@ -408,7 +415,7 @@ async function uploadAvatar() {
             return;
         }
         toast(t("Uploading..."), "info");
-        const answer = await api.avatar.upload(file);
+        const answer = await api.whileSignedIn(api.avatar.upload(file));
         setState("avatar", { type: "custom", value: answer.avatar_value ?? answer.avatar_url });
         showSettingsAvatar();
         toast(t("Avatar uploaded successfully"));
