@@ -6,6 +6,7 @@
 #include "base/encoding.h"
 #include "base/error_text.h"
 #include "base/log.h"
+#include "base/tasks.h"
 #include "base/text.h"
 #include "diagnostics/crash_client.h"
 
@@ -18,19 +19,22 @@ std::string anonymous_id(std::string_view email)
     return hex_encode(sha256(to_lower(trim(email)))).substr(0, 12);
 }
 
-// Asks the service to forget the token. Signing out does not depend on it.
+// Asks the service to forget the token. Signing out neither waits for it nor depends on it.
 void revoke_token(const std::string& token)
 {
     HttpRequest request{.method = "POST",
                         .url = backend_api_url("logout"),
                         .headers = bearer_auth_headers(token).value_or(HttpHeaders{})};
-    Result<HttpResponse> reply = log_http_client().send(request);
-    if (!reply)
-        log_warn(LOG, "[User] Server-side logout unreachable (ignored): {}", reply.error());
-    else if (!reply->ok())
-        log_warn(LOG, "[User] Server-side logout failed: HTTP {}", reply->status);
-    else
-        log_info(LOG, "[User] Server-side logout succeeded (token blacklisted)");
+    background_tasks().spawn("revoke-token", [request = std::move(request)](std::stop_token stop) mutable {
+        request.stop = std::move(stop);
+        Result<HttpResponse> reply = log_http_client().send(request);
+        if (!reply)
+            log_warn(LOG, "[User] Server-side logout unreachable (ignored): {}", reply.error());
+        else if (!reply->ok())
+            log_warn(LOG, "[User] Server-side logout failed: HTTP {}", reply->status);
+        else
+            log_info(LOG, "[User] Server-side logout succeeded (token blacklisted)");
+    });
 }
 
 void log_avatar(const Json& reply)
@@ -82,9 +86,10 @@ Result<> set_auth_token(const std::string& token, const std::string& email)
 
 Result<> logout()
 {
-    if (std::optional<std::string> token = load_auth_token())
-        revoke_token(*token);
+    std::optional<std::string> token = load_auth_token();
     TRY(clear_auth_token());
+    if (token)
+        revoke_token(*token);
     switch_to_guest();
     log_info(LOG, "[User] Logged out, current_user reset to unknown");
     set_crash_user(std::nullopt);

@@ -70,11 +70,15 @@ TEST_CASE("Register, sign in, stay signed in, change the profile, sign out")
     CHECK(get_user_info()->at("user_info").at("nickname") == "Änn");
     CHECK(change_password("wrong", "Secret34").error().contains("ERR_OLD_PASSWORD_INCORRECT"));
 
+    start.service.delay("logout", 300ms);
+    auto begin = std::chrono::steady_clock::now();
     REQUIRE(logout());
+    CHECK(std::chrono::steady_clock::now() - begin < 300ms);
     CHECK_FALSE(load_auth_token());
     CHECK(get_config_string("current_user") == "unknown");
-    CHECK(start.service.requests("logout").size() == 1);
     REQUIRE(logout());
+    while (start.service.requests("logout").empty())
+        std::this_thread::sleep_for(5ms);
     CHECK(start.service.requests("logout").size() == 1);
 }
 
