@@ -34,6 +34,26 @@ test("A changed term leaves all others as they are", async () => {
     assert.deepEqual(saved().map(({ source }) => source), ["alone", "API", "read"]);
 });
 
+test("Terms that take long to read go to the glossary that they were read for", async () => {
+    let finish;
+    const glossary = (id) => ({ id, name: id, source_lang: "en", target_lang: "de", entries: [] });
+    const page = await openPages({ path: "/glossaries", answers: {
+        list_glossaries: () => [glossary("one"), glossary("other")],
+        read_glossary_csv: () => new Promise((resolve) => (finish = resolve)),
+    } });
+    page.window.Element.prototype.scrollIntoView = () => {}; // jsdom has none
+    const file = page.document.querySelector("#glossaryFile");
+    Object.defineProperty(file, "files", { value: [{ arrayBuffer: async () => new ArrayBuffer(1) }] });
+    file.dispatchEvent(new page.window.Event("change", { bubbles: true }));
+    await page.settle();
+    page.click("[data-id=other]");
+    finish([{ source: "sea", target: "Meer" }]);
+    await page.settle();
+    await page.run("saveLastWords")();
+    const saved = page.calls.filter(([name]) => name === "update_glossary").map(([, call]) => call);
+    assert.deepEqual(saved.map(({ glossaryId, data }) => [glossaryId, data.entries.length]), [["one", 1]]);
+});
+
 test("Voices: filters narrow the lists, last the program's life, and forget what is gone", async () => {
     const role = (id, category_id) => ({ id, name: id, gender: "male", category_id });
     const page = await openPages({

@@ -126,6 +126,7 @@ async function switchAidTab(id) {
 async function showAidTab() {
     const aid = shownAid();
     const list = document.getElementById("aidList");
+    if (!list) return; // the user has gone elsewhere
     list.textContent = t("Loading...");
     drawAidEditor(null);
     try {
@@ -312,6 +313,8 @@ function collectGlossary(editor, { name, source_lang, target_lang }) {
 async function readGlossaryTerms(input) {
     const [file] = input.files;
     if (!file) return;
+    const aid = shownAid();
+    const { selectedId: id } = aid;
     let entries;
     try {
         const text = new TextDecoder("utf-8", { fatal: true }).decode(await file.arrayBuffer());
@@ -323,6 +326,8 @@ async function readGlossaryTerms(input) {
     } finally {
         input.value = ""; // the same file can be chosen again
     }
+    if (aid !== shownAid()) return; // given up for the other tab
+    selectAid(id); // another one may show by now
     const whole = entries.filter(({ source, target }) => source && target);
     if (whole.length === 0) toast(t("CSV file contains no valid entries"), "warning");
     else addTerms(whole);
