@@ -88,6 +88,41 @@ test("What is changed while a save runs is saved as well", async () => {
     page.unknownTexts.clear(); // the sites' names
 });
 
+test("What ends after its page was left is told as what it is", async () => {
+    let finish;
+    const slow = () => new Promise((...ends) => (finish = ends));
+    const refuse = () => finish[1]("[ERR_NETWORK] x");
+    const succeed = () => finish[0]({ presets: [] });
+    const avatar = "fill(settingsPart('avatars'), html`<i class=avatar-grid></i><b data-action=pickAvatar data-value=a></b>`)";
+    const cases = [
+        ["/settings", "change_nickname", "", "[data-action=saveNickname]", "update_nickname", refuse, /Unable to connect/],
+        ["/settings", "avatar", avatar, "[data-action=pickAvatar]", "set_avatar_current", refuse, /Unable to connect/],
+        ["/glossaries", "glossary", "", "[data-action=delete]", "delete_glossary", succeed, /Glossary deleted/],
+        ["/custom-voice", "voice", "", "[data-action=delete]", "delete_custom_voice", succeed, /Deleted/],
+    ];
+    for (const [path, name, prepare, place, command, end, words] of cases) {
+        const page = await openPages({ path, answers: {
+            get_auth_token: () => "t",
+            get_custom_voices: () => ({ custom_voices: { en: { Me: 1 } } }),
+            list_glossaries: () => [{ id: "g", name: "n", source_lang: "en", target_lang: "de", entries: [] }],
+            [command]: slow,
+        } });
+        page.run(prepare);
+        const element = page.document.querySelector(place);
+        if (element.matches("form")) element.dispatchEvent(new page.window.Event("submit", { bubbles: true }));
+        else element.click();
+        await page.settle();
+        page.document.querySelector(".modal [data-action=confirm]")?.click();
+        await page.settle();
+        await page.open("/about");
+        end();
+        await page.settle();
+        const said = [...page.document.querySelectorAll(".toast, .modal")].map((each) => each.textContent).join();
+        assert.match(said, words, name);
+        assert.doesNotMatch(said, /null|undefined/, name);
+    }
+});
+
 test("Cookies of a site that was signed in to while the settings were left and opened again stay in use", async () => {
     let finish;
     let settings = { proxy: { enabled: false }, cookies_source: null };

@@ -194,8 +194,8 @@ async function deleteCustomVoice(button) {
         await api.delete(customVoicePath(button));
         stopVoicePreview();
         row.remove();
-        await loadVoiceLists();
         toast(t("Deleted"));
+        if (document.querySelector(".voices-page")) await loadVoiceLists(); // the user may have gone elsewhere
     } catch (error) {
         showError(displayError(error, t("Delete failed")), "voice", { level: "modal", error });
     }

@@ -77,7 +77,7 @@ async function createVoice(form) {
             enabled: Number(new FormData(form).get("enabled")),
         });
         toast(t("Voice role created"), "success", 3000);
-        router.navigate("/custom-voice");
+        if (form.isConnected) router.navigate("/custom-voice");
     } catch (error) {
         if (errorCodeOf(error) === "ERR_ALREADY_EXISTS") {
             showFieldError("voiceName", t("A voice with the same name already exists"));

@@ -123,8 +123,9 @@ async function saveDownloadSettings() {
 
 async function browseCookieFile() {
     const file = await host.invoke("plugin:dialog|open", { title: t("Cookies File Path") });
-    if (!file) return;
-    document.getElementById("cookiesPath").value = file;
+    const field = document.getElementById("cookiesPath");
+    if (!file || !field) return; // the user may have gone elsewhere
+    field.value = file;
     await saveDownloadSettings();
 }
 

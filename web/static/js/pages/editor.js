@@ -232,7 +232,10 @@ const EDITOR_ACTIONS = {
     back: () => router.navigate(projectListPath(_editorState.project)),
     panel: toggleParamsPanel,
     folder: editorOpenProjectDir,
-    delete: () => deleteProject(_editorState.project, forgetDeletedProject),
+    delete: () => {
+        const editor = _editorState;
+        deleteProject(editor.project, () => forgetDeletedProject(editor));
+    },
     discard: discardEditorEdits,
     import: importSrtFile,
     generate: generateVideo,
@@ -405,10 +408,11 @@ async function mayLeaveEditor(editor) {
     return true;
 }
 
-function forgetDeletedProject() {
-    _editorState.document.isDiscarded = true;
+function forgetDeletedProject(editor) {
+    editor.document.isDiscarded = true;
+    if (editor !== _editorState) return; // the user has gone elsewhere meanwhile
     router.setLeaveGuard(null);
-    router.navigate(projectListPath(_editorState.project));
+    router.navigate(projectListPath(editor.project));
 }
 
 function editorOpenProjectDir() {

@@ -67,17 +67,21 @@ async function handleRegister() {
         regCode: value("regCode").trim() ? null : "Please enter verification code",
     });
     if (!isComplete) return;
-    const endWork = startWork(document.getElementById("regBtn"), "Registering...");
+    const button = document.getElementById("regBtn");
+    const endWork = startWork(button, "Registering...");
+    const email = value("regEmail").trim();
     try {
         await api.post("/auth/register", {
-            email: value("regEmail").trim(),
+            email,
             password: value("regPassword"),
             code: value("regCode").trim(),
             nickname: value("regNickname").trim(),
         });
         toast(t("Registration successful! Please login"));
-        accountErrand.email = value("regEmail").trim();
-        router.navigate("/login");
+        if (button.isConnected) {
+            accountErrand.email = email;
+            router.navigate("/login");
+        }
     } catch (error) {
         showRegistrationFailure(error);
     }
