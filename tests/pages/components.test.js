@@ -9,6 +9,10 @@ test("Errors in the user's words", async () => {
         ["translation: [ERR_NETWORK] timed out", "Save failed", "Save failed: Unable to connect to the server. Please check your network connection."],
         ["[ERR_TRANSLATION_FAILED] The service translated no line", undefined,
          "The translation service did not translate the subtitles. Please try again later."],
+        ["[ERR_TRANSLATION_FAILED] Translation failed (HTTP 503)", undefined,
+         "Translation failed. The service reported an error (503). Please try again later."],
+        ["[ERR_TRANSLATION_FAILED] Translation failed (connection: refused)", undefined,
+         "Translation failed. Unable to connect to the server. Please check your network connection."],
         ["[ERR_NOBODY_KNOWS] disk full", undefined, "disk full"],
         ["ERR_NOBODY_KNOWS", undefined, "An error occurred, please try again"],
     ];

@@ -363,13 +363,24 @@ function translatedError(error) {
     if (!code || !hasText(code)) return null;
     const detail = () => errorTechnicalDetail(error); // a path, say
     const text = tf(code, error?.error_params ?? []).replace("{detail}", detail);
-    return /\{\d+\}/.test(text) ? null : text;
+    return /\{\d+\}/.test(text) ? null : [text, requestTrouble(error)].filter(Boolean).join(" ");
+}
+
+// "Translation failed (HTTP 503)", "Translation failed (connection: refused)": what kept the service from its work.
+function requestTrouble(error) {
+    const [, status, word] = /\((?:HTTP (\d+)\)$|(timeout|connection|network): )/.exec(errorTechnicalDetail(error)) ?? [];
+    if (status) return serviceReport(status);
+    return word ? t("ERR_NETWORK") : "";
+}
+
+function serviceReport(status) {
+    return tf("The service reported an error ({0}). Please try again later.", [status]);
 }
 
 function plainError(error) {
     // Never the whole reply, which may be a page.
     if (error?.status) {
-        return error.service_words ?? tf("The service reported an error ({0}). Please try again later.", [error.status]);
+        return error.service_words ?? serviceReport(error.status);
     }
     // What the web view says of a film or picture is English everywhere.
     if (["EncodingError", "NotSupportedError"].includes(error?.name)) return t("The file is damaged or of an unknown kind");

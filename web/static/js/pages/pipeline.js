@@ -452,6 +452,7 @@ function failRun({ error_message, error_code }) {
     showError(displayError(error, t("Pipeline Error")), "pipeline", { level: "modal", error });
     drawRun();
     reloadRun(pipelineRun.projectId);
+    if (error_code === "ERR_AUTH_REQUIRED" && api.token) loadUser(); // which tells whether the sign-in has ended
 }
 
 function refreshProjectList() {
