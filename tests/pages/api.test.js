@@ -63,6 +63,11 @@ test("Only a real refusal by the service ends the sign-in, and once", async () =
     assert.equal(api.token, null);
     assert.equal(page.document.querySelectorAll(".modal").length, 1);
     assert.ok(page.document.getElementById("error-badge").hidden); // no fault of the program
+    await page.settle(80);
+    assert.equal(page.run("router.path()"), "/login");
+    page.run("leaveAccountPages()");
+    await page.untilDrawn();
+    assert.equal(page.run("router.path()"), "/about"); // where the user was
 });
 
 test("Passwords, codes and tokens stay out of the log", async () => {

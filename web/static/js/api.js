@@ -412,6 +412,7 @@ class ApiClient {
         forgetUser();
         showError(t("Session expired, please log in again"), "auth", { level: "modal", error, detail: "" });
         setTimeout(() => {
+            comeBackAfterLogin();
             router.navigate("/login");
             this._expiring = false;
         }, 50);

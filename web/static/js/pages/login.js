@@ -4,6 +4,10 @@
 const NO_ERRAND = { path: "/", hasForm: false, email: "" };
 let accountErrand = { ...NO_ERRAND };
 
+function comeBackAfterLogin(email = "") {
+    accountErrand = { path: location.hash.slice(1), hasForm: Boolean(document.getElementById("newProjectForm")), email };
+}
+
 function leaveAccountPages() {
     window._pendingNewProject = accountErrand.hasForm; // which waits as it was left
     router.navigate(accountErrand.path);
@@ -178,11 +182,7 @@ function requireLogin() {
             forgot: openForgotPasswordModal,
             oauth: async (button) => (await signInWithBrowser(button, "gate-login-password")) && finish(),
             register: () => {
-                accountErrand = {
-                    path: location.hash.slice(1),
-                    hasForm: Boolean(document.getElementById("newProjectForm")),
-                    email: document.getElementById("gate-login-email").value,
-                };
+                comeBackAfterLogin(document.getElementById("gate-login-email").value);
                 dialog.forceClose();
                 router.navigate("/register");
             },
