@@ -151,6 +151,35 @@ test("The voice that was chosen last speaks, for all speakers or for none", asyn
     assert.deepEqual(await choose('onEditorVoiceModeChange("clone")', yes), [1, null, null, "", ""]);
 });
 
+test("Settings that are changed quickly show as they are stored", async () => {
+    let refusal = null;
+    const page = await openPages({ path: "/editor/p1", answers: {
+        ...ANSWERS,
+        get_project: () => ({ ...structuredClone(PROJECT), subtitle_enabled: true, subtitle_lang: "target" }),
+        editor_update_settings: async () => {
+            await page.settle(30);
+            if (refusal) throw refusal;
+        },
+    } });
+    await page.settle();
+    const field = (key) => page.document.querySelector(`[data-param-key="${key}"]`);
+    const choose = (key, value) => {
+        field(key).value = value;
+        assert.equal(field(key).value, value);
+        field(key).dispatchEvent(new page.window.Event("change", { bubbles: true }));
+    };
+    choose("subtitle_lang", "bilingual"); // has other fields, so all are drawn anew
+    await page.settle(10);
+    choose("subtitle_style.font_size", "large");
+    await page.settle(28);
+    assert.equal(field("subtitle_style.font_size").value, "large");
+    await page.settle(60);
+    refusal = "[ERR_DISK_FULL] x";
+    choose("subtitle_style.font_size", "small");
+    await page.settle(60);
+    assert.equal(field("subtitle_style.font_size").value, "large");
+});
+
 test("Speech qualities that the language lacks cannot be chosen", async () => {
     const page = await openEditor({ target_language: "hu" });
     const options = [...page.document.querySelector("[data-param-key=tts_model]").options];

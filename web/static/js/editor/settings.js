@@ -100,7 +100,8 @@ function settingValue(text) {
     return text !== "" && String(Number(text)) === text ? Number(text) : text;
 }
 
-// settings: {"subtitle_style.font_size": "large"}. Answers whether they were stored.
+// settings: {"subtitle_style.font_size": "large"}. Answers whether they were stored. They count at once: another change
+// that ends meanwhile may draw the panel anew.
 async function updateEditorSettings(editor, settings) {
     const nested = {};
     const put = (record, key, value) => {
@@ -108,14 +109,19 @@ async function updateEditorSettings(editor, settings) {
         const member = path.pop();
         path.reduce((owner, each) => (owner[each] ??= {}), record)[member] = value;
     };
-    for (const [key, value] of Object.entries(settings)) put(nested, key, value);
+    const before = Object.keys(settings).map((key) => [key, memberAt(editor.project, key)]);
+    for (const [key, value] of Object.entries(settings)) {
+        put(nested, key, value);
+        put(editor.project, key, value);
+    }
     try {
         await host.invoke("editor_update_settings", { projectId: editor.projectId, settings: nested });
     } catch (error) {
+        for (const [key, value] of before) if (memberAt(editor.project, key) === settings[key]) put(editor.project, key, value);
+        if (editor === _editorState) drawEditorPanel();
         toast(displayError(error, t("Failed to save settings")), "error");
         return false;
     }
-    for (const [key, value] of Object.entries(settings)) put(editor.project, key, value);
     if (editor !== _editorState) return true;
     markChangedSettings();
     _refreshDiscardBtn();
