@@ -7,7 +7,7 @@ const PROJECT = { id: "p1", name: "Talk", project_type: 1, target_language: "en"
 const ANSWERS = {
     get_project: () => structuredClone(PROJECT),
     editor_init_edit: () => ({ settings: {} }),
-    editor_load_srt: () => ({ entries: [] }),
+    editor_load_srt: () => ({ success: true, entries: [] }),
     get_custom_voices: () => ({ custom_voices: { en: { me: 1 } } }),
     get_system_roles: () => ({}),
     bytedance_voices: () => ({ voices: [{ speaker_id: "max", display_name: "Max" }] }),
@@ -52,6 +52,24 @@ test("The editor gives way to a run, and fills itself when that ends", async () 
     isRunning = false;
     for (let wait = 0; wait < 100 && !showsLines(); wait++) await page.settle(50);
     assert(showsLines());
+});
+
+test("Before a run has written lines, the editor's address opens that run", async () => {
+    for (const [written, opened] of [[[], "#/pipeline/p1?autoEditor=1"], [["source"], "#/editor/p1"], [["target"], "#/editor/p1"]]) {
+        const page = await openPages({
+            path: "/editor/p1",
+            answers: {
+                ...ANSWERS,
+                get_project: () => ({ ...PROJECT, status: 20, failed_step: "audio_extract", error_message: "[ERR_DISK_FULL]" }),
+                editor_load_srt: ({ srtType }) => ({ success: written.includes(srtType), entries: [] }),
+            },
+        });
+        await page.untilDrawn();
+        assert.equal(page.window.location.hash, opened);
+        if (written.length > 0) continue;
+        assert.match(page.text("[data-step=audio_extract]"), /Failed: .*disk/i);
+        assert(page.document.querySelector("[data-action=editor]").disabled);
+    }
 });
 
 test("A remix speaks with the voice that was chosen before its language was known, and with no other", async () => {
@@ -232,7 +250,7 @@ test("Speakers are counted as people, also after an undo", async () => {
         answers: {
             ...ANSWERS,
             get_project: () => ({ ...PROJECT, enable_multi_speaker: true }),
-            editor_load_srt: ({ srtType }) => ({ entries: srtType === "source" ? speakers.map((name, place) => line(place, name)) : [] }),
+            editor_load_srt: ({ srtType }) => ({ success: true, entries: srtType === "source" ? speakers.map((name, place) => line(place, name)) : [] }),
         },
     });
     await page.settle();

@@ -167,7 +167,7 @@ test("After a run the page goes on by itself, unless the user has", async () => 
         [1, "", "flow_paused", ["/about", "/pipeline/p1"], "#/pipeline/p1"],
     ];
     await Promise.all(cases.map(async ([project_type, query, event, elsewhere, address]) => {
-        const editor = { editor_load_srt: () => ({ entries: [] }), get_system_roles: () => ({}), list_system_fonts: () => [] };
+        const editor = { editor_load_srt: () => ({ success: true, entries: [] }), get_system_roles: () => ({}), list_system_fonts: () => [] };
         const page = await openRun({ project_type }, { query, answers: editor });
         page.send(event);
         for (const path of elsewhere) await page.open(path);

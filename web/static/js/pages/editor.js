@@ -19,6 +19,10 @@ async function renderEditor([projectId] = []) {
         return;
     }
     const editor = await whileOpen(openEditorState(projectId, copy.settings));
+    if (!editor.hasLines) { // the run tells why, and leads back here
+        router.navigate(`/pipeline/${projectId}?autoEditor=1`);
+        return;
+    }
     _editorState = editor;
     router.setLeaveGuard(() => mayLeaveEditor(editor));
     drawEditorPage();
@@ -113,8 +117,10 @@ async function loadEditorRecord(editor, settings) {
 }
 
 async function loadEditorLines(editor) {
+    editor.hasLines = false; // until a run or an import has written some; a silent film's have no text
     const load = async (srtType) => {
-        const { entries } = await api.get(`/editor/load/${editor.projectId}?srt_type=${srtType}`);
+        const { success, entries } = await api.get(`/editor/load/${editor.projectId}?srt_type=${srtType}`);
+        editor.hasLines ||= success;
         return entries.map((entry) => ({ ...entry, baseline: entry.text }));
     };
     const [source, target] = await Promise.all([load("source"), editor.projectType === 3 ? [] : load("target")]);

@@ -247,7 +247,7 @@ function drawRun() {
 
     const button = (action) => document.querySelector(`.work-bar [data-action=${action}]`);
     showCancelButton(!pipelineRun.ended && pipelineRun.detach.length > 0);
-    button("editor").disabled = !pipelineRun.ended;
+    button("editor").disabled = !(pipelineRun.ended && findStep("subtitle_recognition")?.state === "completed");
     button("preview").disabled = !(pipelineRun.ended && (pipelineRun.hadFilm || pipelineRun.ended === "finished"));
 }
 
