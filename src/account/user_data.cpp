@@ -65,24 +65,47 @@ void remove_if_empty(const fs::path& folder)
     fs::remove(folder, not_empty);
 }
 
+// A folder elsewhere without a single file may be the mount point of a disk that is away, which would hide
+// what came into it once it is back.
+bool may_lack_its_disk(const fs::path& folder)
+{
+    if (is_inside(app_data_dir(), folder))
+        return false;
+    std::error_code error;
+    fs::recursive_directory_iterator entry(folder, error), end;
+    while (entry != end && entry->is_directory(error))
+        entry.increment(error);
+    return entry == end;
+}
+
 // One move of the guest's data into an account. Whatever hinders an entry, it stays whole where it was.
 class Migration
 {
 public:
     Migration(const UserFolders& guest, const UserFolders& account) : m_account(account.home.filename())
     {
+        for (const fs::path& folder : {account.projects, account.downloads})
+            if (may_lack_its_disk(folder))
+                m_away.push_back(folder);
         if (guest.projects != account.projects)
             move_projects(guest.projects, account.projects);
         if (guest.downloads != account.downloads)
             move_entries(guest.downloads, account.downloads, NameTaken::MovesUnderFreeOne);
         for (const char* name : {"custom_instructions", "glossaries"}) // their names are unique ids
             move_entries(guest.home / name, account.home / name, NameTaken::StaysWithGuest);
-        move_batch_queue(guest.projects.parent_path(), account.projects.parent_path());
+        if (!is_away(account.projects))
+            move_batch_queue(guest.projects.parent_path(), account.projects.parent_path());
         remove_if_empty(guest.home);
     }
     const std::vector<MovedPath>& moved() const { return m_moved; }
 
 private:
+    bool is_away(const fs::path& path) const
+    {
+        return std::ranges::any_of(m_away,
+                                   [&](const fs::path& folder) { return begins_with_folder(path, folder); });
+    }
+
     void move_entry(const fs::path& from, fs::path to, NameTaken taken)
     {
         if (!is_missing(from / OWNER_FILE) && read_file(from / OWNER_FILE).value_or("") != m_account)
@@ -94,10 +117,14 @@ private:
             log_warn(LOG, "[User] Guest migration skipped existing target {}", to.string());
             return;
         }
-        fs::create_directories(to.parent_path(), error);
-        note_move(from, to);
-        if (!change_unless_in_use(from, [&] { fs::rename(from, to, error); }))
-            error = std::make_error_code(std::errc::device_or_resource_busy);
+        if (is_away(to)) {
+            error = std::make_error_code(std::errc::no_such_device);
+        } else {
+            fs::create_directories(to.parent_path(), error);
+            note_move(from, to);
+            if (!change_unless_in_use(from, [&] { fs::rename(from, to, error); }))
+                error = std::make_error_code(std::errc::device_or_resource_busy);
+        }
         if (error) {
             log_warn(LOG, "[User] Guest migration failed {} -> {}: {}", from.string(), to.string(),
                      error.message());
@@ -144,8 +171,9 @@ private:
             move_entry(from / BATCH_QUEUE_FILE, to / BATCH_QUEUE_FILE, NameTaken::StaysWithGuest);
     }
 
-    std::string m_account; // its folder's name
-    OpenFile m_moves;      // moves_file()
+    std::string m_account;        // its folder's name
+    std::vector<fs::path> m_away; // of its folders
+    OpenFile m_moves;             // moves_file()
     std::vector<MovedPath> m_moved;
 };
 

@@ -22,8 +22,8 @@ using MovedListener = std::function<void(const std::vector<MovedPath>& moved)>;
 void on_user_data_moved(MovedListener listener);
 
 // Moves the guest's data to the account, sets `current_user`, and tells the listeners. Projects whose name is
-// taken get another one. What is in use (base/path_use.h) stays with the guest for now, and no other account
-// can take it over.
+// taken get another one. What is in use (base/path_use.h), or belongs on a disk that is away, stays with the
+// guest for now, and no other account can take it over.
 void switch_to_user(const std::string& email);
 void switch_to_guest();
 

@@ -327,15 +327,41 @@ TEST_CASE("A guest's film that is in use throughout a sign-in belongs to that ac
     CHECK(fs::is_empty(users / "ann_at_example.org" / film));
 }
 
-TEST_CASE("The guest's work moves to where the account looks")
+TEST_CASE("The guest's work moves to where the account looks, and waits while the disk there is away")
 {
     FreshStart start;
-    fs::path chosen = start.home / "films";
-    REQUIRE(set_config_value("users", {{"ann_at_example.org", {{"project_storage_path", chosen.string()}}}}));
-    fs::create_directories(start.home / "lumastra/users/guest/projects/VideoTrans/film");
-    REQUIRE(save_login_session("token", "ann@example.org"));
-    CHECK(fs::exists(chosen / "VideoTrans/film"));
-    CHECK(user_project_storage_path() == chosen);
+    const fs::path disk = start.home / "disk", unplugged = start.home / "unplugged";
+    const fs::path guest = start.home / "lumastra/users/guest";
+    for (const fs::path& chosen : {disk / "films", disk}) { // below the mount point, or that itself
+        CAPTURE(chosen);
+        const Json folders = {{"project_storage_path", chosen}, {"download_storage_path", chosen / "net"}};
+        REQUIRE(set_config_value("users", {{"ann_at_example.org", folders}}));
+        for (const char* earlier : {"VideoTrans/earlier", "net/earlier"}) {
+            fs::create_directories(chosen / earlier);
+            REQUIRE(write_file(chosen / earlier / "film.mp4", "film"));
+        }
+        fs::rename(disk, unplugged);
+        fs::create_directories(disk / "VideoTrans"); // a look at the list leaves one
+        for (const char* made : {"projects/VideoTrans/film", "downloads/clip"})
+            fs::create_directories(guest / made);
+        REQUIRE(write_file(guest / "batch_queue.json", "[]"));
+        REQUIRE(save_login_session("token", "ann@example.org"));
+        CHECK(user_project_storage_path() == chosen);
+        CHECK(fs::is_empty(disk / "VideoTrans"));
+        CHECK(std::distance(fs::directory_iterator(disk), {}) == 1);
+        CHECK(held_back_projects("VideoTrans") == std::vector{guest / "projects/VideoTrans/film"});
+
+        fs::remove_all(disk);
+        fs::rename(unplugged, disk);
+        start.restart();
+        fetch_held_back_data();
+        CHECK(fs::exists(chosen / "VideoTrans/film"));
+        CHECK(fs::exists(chosen / "net/clip"));
+        CHECK(fs::exists(chosen.parent_path() / "batch_queue.json"));
+        CHECK_FALSE(fs::exists(guest));
+        REQUIRE(logout());
+        fs::remove_all(disk);
+    }
 }
 
 TEST_CASE("Signing in through the browser")
