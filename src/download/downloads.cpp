@@ -291,27 +291,30 @@ Result<fs::path> base_folder(const std::string& project_id)
     return user_download_storage_path();
 }
 
-// The project's last try, when it ended before the film was whole.
-std::optional<DownloadRecord> unfinished_try(const Json& project)
+// The project's last try, when it ended before the film was whole. Its folder lies in `base`, also where the
+// record names the place from before the project was renamed.
+std::optional<DownloadRecord> unfinished_try(const Json& project, const fs::path& base)
 {
     std::vector<DownloadRecord> records = load_download_history().value_or(std::vector<DownloadRecord>{});
     auto found = std::ranges::find(records, member_or(project, "download_id", ""), &DownloadRecord::id);
     if (found == records.end() ||
         (found->status != DownloadStatus::Failed && found->status != DownloadStatus::Interrupted))
         return {};
+    found->download_dir = (base / fs::path(found->download_dir).filename()).string();
     return *found;
 }
 
 // yt-dlp goes on with what lies in a folder, so it must be the same film in the same quality. What nobody can
 // go on with is deleted.
-std::optional<DownloadRecord> try_to_go_on_with(const DownloadRequest& request, const std::string& url)
+std::optional<DownloadRecord> try_to_go_on_with(const fs::path& base, const DownloadRequest& request,
+                                                const std::string& url)
 {
     std::optional<Json> project = load_project_record(request.project_id);
-    std::optional<DownloadRecord> last = project ? unfinished_try(*project) : std::nullopt;
+    std::optional<DownloadRecord> last = project ? unfinished_try(*project, base) : std::nullopt;
     if (!last)
         return {};
     if (last->url == url && member_or(*project, "download_format_id", "") == request.format_id &&
-        path_exists(last->download_dir)) // else it moved with its project
+        path_exists(last->download_dir))
         return last;
     remove_unfinished_folder(*last);
     return {};
@@ -325,7 +328,7 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
         return std::unexpected(user_cancelled_error());
     std::string ytdlp = TRY(locate_ytdlp());
     DownloadSettings settings = TRY(load_download_settings());
-    std::optional<DownloadRecord> last = try_to_go_on_with(request, url);
+    std::optional<DownloadRecord> last = try_to_go_on_with(base, request, url);
     std::string id = last ? last->id : random_uuid();
     log_info(LOG, "[Download] download_id={}, binary={}", id, ytdlp);
 

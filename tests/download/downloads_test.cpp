@@ -207,6 +207,12 @@ TEST_CASE("A download that broke off goes on where it ended, in the same quality
     run("best");
     CHECK(read_file(part).value() == "half\nhalf\nhalf\n");
 
+    const fs::path folder = *project_dir_by_id(project);
+    REQUIRE(rename_project_files(project, "Renamed"));
+    part = *project_dir_by_id(project) / fs::relative(part, folder);
+    run("best");
+    CHECK(read_file(part).value() == "half\nhalf\nhalf\nhalf\n");
+
     CHECK(fs::path(run("worst").download_dir) != part.parent_path());
     CHECK_FALSE(path_exists(part));
 }
