@@ -60,7 +60,7 @@ Result<DownloadSettings> read_settings_file(const fs::path& file)
     return read_json_as<DownloadSettings>(value);
 }
 
-// Needs the lock. A damaged file is kept under another name.
+// Needs the lock. A damaged file is kept under another name; one that cannot be read just now stays.
 Result<> write_settings(const DownloadSettings& settings)
 {
     fs::path file = TRY(settings_path());
@@ -70,9 +70,13 @@ Result<> write_settings(const DownloadSettings& settings)
         log_error(LOG, "[Settings] failed to create config dir {}: {}", file.parent_path(), error.message());
         return download_error("ERR_SETTINGS_SAVE_FAILED");
     }
-    if (Result<DownloadSettings> old = read_settings_file(file);
-        !old && old.error().kind != ErrorKind::Unreadable && path_exists(file))
+    if (Result<DownloadSettings> old = read_settings_file(file); !old && !is_missing(file)) {
+        if (old.error().kind == ErrorKind::Unreadable) {
+            log_error(LOG, "[Settings] {} cannot be read, so it is not replaced: {}", file, old.error());
+            return download_error("ERR_SETTINGS_SAVE_FAILED");
+        }
         move_aside(file);
+    }
     // Proxy addresses may hold a password.
     if (Result<> written = write_user_file(file, pretty_json_text(json_of(settings)), 0600); !written) {
         log_error(LOG, "[Settings] failed to write {}: {}", file, written.error());

@@ -61,6 +61,12 @@ TEST_CASE("Settings: defaults, the stored form, and files that are refused")
     REQUIRE(store_download_settings(settings));
     CHECK(load_download_settings());
     CHECK(folder_entries(user.records).size() == 2);
+
+    // One that cannot be read just now may well be whole.
+    fs::remove(file);
+    fs::create_symlink("/proc/self/mem", file);
+    CHECK(store_download_settings(settings).error() == "[ERR_SETTINGS_SAVE_FAILED]");
+    CHECK(fs::is_symlink(file));
 }
 
 TEST_CASE("History: records are kept as they are, and one damaged record hides none for good")
