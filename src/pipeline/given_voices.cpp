@@ -101,7 +101,7 @@ std::optional<fs::path> recording_for_all(const fs::path& project_folder, const 
     settings["voice_clone_mode"] = 0;
     if (member_or(settings, "target_role", "").empty()) {
         const std::string gender = crosses_languages(project) ? film_gender(project_folder, stop) : "unknown";
-        if (auto role = choose_builtin_role(base_language(dub_language(project)), gender, {})) {
+        if (auto role = choose_builtin_role(base_language(dub_language(project)), gender, {}, stop)) {
             log_info(PIPELINE_LOG, "[Pipeline] Auto-selected built-in role: {} (gender={})", *role, gender);
             settings["target_role"] = *role;
         }

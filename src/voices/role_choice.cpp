@@ -19,10 +19,10 @@ bool is_cloud_voice_value(std::string_view voice)
 }
 
 std::optional<std::string> choose_builtin_role(std::string_view language, std::string_view gender,
-                                               std::span<const std::string> used)
+                                               std::span<const std::string> used, std::stop_token stop)
 {
     const std::string role_language = normalize_language_code(language);
-    await_system_roles();
+    await_system_roles(std::move(stop));
     const std::vector<SystemRole> roles = load_role_metadata(role_language);
     if (roles.empty()) {
         log_info(LOG, "[Pipeline] No role metadata for lang={} (role library not synced?)", role_language);

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -16,9 +17,10 @@ inline constexpr std::string_view CLONE_VOICE = "__clone__";
 bool is_cloud_voice_value(std::string_view voice);
 
 // The best of the language's roles: of this gender and not used yet, else of this gender, else not used yet.
-// `gender` is "female", "male" or "unknown"; `used` the voices that other speakers have.
+// `gender` is "female", "male" or "unknown"; `used` the voices that other speakers have. May wait some
+// seconds for the library.
 std::optional<std::string> choose_builtin_role(std::string_view language, std::string_view gender,
-                                               std::span<const std::string> used);
+                                               std::span<const std::string> used, std::stop_token stop = {});
 
 // The project's settings as they would be with that role for its one voice.
 Json with_builtin_role(Json settings, const std::string& voice);

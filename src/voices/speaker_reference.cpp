@@ -158,7 +158,7 @@ std::optional<SpeakerVoice> apply_role_voice_settings(const fs::path& project_fo
                                                       std::string_view language, std::string_view gender,
                                                       std::span<const std::string> used, std::stop_token stop)
 {
-    std::optional<std::string> voice = choose_builtin_role(language, gender, used);
+    std::optional<std::string> voice = choose_builtin_role(language, gender, used, stop);
     if (!voice)
         return {};
     std::optional<fs::path> reference = ensure_role_audio(project_folder, with_builtin_role(settings, *voice),

@@ -93,7 +93,13 @@ TEST_CASE("a speaker's built-in voice")
 {
     Library library;
     fs::create_directories(library.folder / "zh");
-    CHECK_FALSE(choose_builtin_role("zh", "male", {}));
+    set_sample_sync_status("syncing");
+    std::stop_source cancelled;
+    cancelled.request_stop();
+    const auto start = std::chrono::steady_clock::now();
+    CHECK_FALSE(choose_builtin_role("zh", "male", {}, cancelled.get_token()));
+    CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(2)); // nobody waits for the library
+    set_sample_sync_status("done");
     REQUIRE(write_file(library.folder / "zh/metadata.json", R"({"roles": [
         {"id": "b", "name": "", "gender": "female", "quality_score": 0.9},
         {"id": "a", "name": "", "gender": "female", "quality_score": 0.9},
