@@ -45,8 +45,8 @@ Result<EditedProject> store_clip(const std::string& id, Track track, const ClipL
     if (!now || *now != line)
         return coded_failure("ERR_LINE_CHANGED", "The line was changed while its sound was made");
     const fs::path place = clip_of(project.folder, track, line.cue.index);
-    std::error_code error;
-    fs::create_directories(place.parent_path(), error); // what is wrong shows at once
+    (void)make_folder(voice_dir(project.folder)); // old projects have none
+    (void)make_folder(place.parent_path());       // what is wrong shows at once
     TRY(rename_into_place(clip, place));
     return project;
 }

@@ -19,15 +19,6 @@ namespace {
 
 constexpr const char* PARSE = "ERR_SUBTITLE_PARSE";
 
-Result<> make_srt_folder(const fs::path& project_folder)
-{
-    std::error_code error;
-    fs::create_directories(srt_dir(project_folder), error);
-    if (error)
-        return failure("Failed to create srt directory: {}", system_error(error));
-    return {};
-}
-
 // Numbered by their places. One that ends before it begins would not be read back.
 std::vector<SrtCue> cues_of(const std::vector<EditedLine>& lines)
 {
@@ -115,7 +106,7 @@ Result<int> save_subtitles(const std::string& id, const EditedSubtitles& subtitl
 {
     const auto& [source, target] = subtitles;
     EditedProject project = TRY(open_for_change(id));
-    TRY(make_srt_folder(project.folder));
+    TRY(make_folder(srt_dir(project.folder)));
     FileChanges changes;
     if (source)
         TRY(change_source(changes, project.folder, *source));
@@ -135,7 +126,7 @@ Result<> import_subtitles(const std::string& id, const fs::path& file)
     if (cues.empty())
         return coded_failure(PARSE, "The file holds no subtitles");
     EditedProject project = TRY(open_for_change(id));
-    TRY(make_srt_folder(project.folder));
+    TRY(make_folder(srt_dir(project.folder)));
     FileChanges changes;
     change_target(changes, project, cues);
     changes["srt/target.srt"] = srt_file_text(cues);
@@ -174,7 +165,7 @@ Result<Json> load_emotions(const std::string& id)
 Result<> save_emotions(const std::string& id, const Json& emotions)
 {
     EditedProject project = TRY(open_for_change(id));
-    TRY(make_srt_folder(project.folder));
+    TRY(make_folder(srt_dir(project.folder)));
     const fs::path file = project.folder / "srt/emotions.json";
     snapshot_pre_edit_file(file, "[]");
     if (Result<> written = write_file_atomic(file, pretty_json_text(emotions)); !written)
