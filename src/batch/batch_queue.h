@@ -54,7 +54,7 @@ private:
         std::optional<std::string> project_id;
     };
     void load(); // needs m_lock
-    // The same, until the file could be read: before that, nothing may replace it.
+    // Needs m_lock. Does nothing once the file could be read; before that, nothing may replace it.
     Result<> read_stored();
     Result<> write_file();
     void save(); // a failure is only logged
@@ -75,7 +75,7 @@ private:
     RunControl& m_runs;
     Tasks& m_tasks;
     std::mutex m_save_lock; // taken before m_lock, so that an older state never overwrites a newer one
-    mutable std::mutex m_lock;
+    std::mutex m_lock;
     // All below is guarded by m_lock.
     std::filesystem::path m_file;
     BatchQueueView m_queue;

@@ -22,8 +22,8 @@
 namespace fs = std::filesystem;
 
 // Once, at the start of the program: removes what a crash left half made or half deleted, and from then on
-// mends the paths in the records when the user's files move at a sign-in. `progress` puts
-// into each record that is read how much of its work is done, as "progress_pct" and "complete_step".
+// mends the paths in the records when the user's files move at a sign-in. `progress` puts into each record
+// that is read how much of its work is done, as "progress_pct" and "complete_step".
 void open_project_store(void (*progress)(Json& record) = nullptr);
 
 // ---- Reading ----
