@@ -53,6 +53,14 @@ test("Signing out waits for the native side and tells of a failure", async () =>
     assert.match(page.text(".projects-grid"), /Log in to see the projects of your account/); // which are not gone
 });
 
+test("A sign-in that has run out until the next start leaves no projects that seem gone", async () => {
+    const first = await openPages({ answers: { get_auth_token: () => "t" } });
+    const answers = { list_projects: () => ({ projects: [] }) };
+    const page = await openPages({ answers, path: "/", storage: { ...first.window.localStorage } });
+    await page.untilDrawn();
+    assert.match(page.text(".projects-grid"), /Log in to see the projects of your account/);
+});
+
 test("What is changed while a save runs is saved as well", async () => {
     const stored = { set_config_batch: [], save_download_settings: [] };
     const slowly = (command) => async (args) => {

@@ -342,6 +342,7 @@ class ApiClient {
 
     setToken(token) {
         this.token = token;
+        if (token) localStorage.setItem("has_account", "1");
         if (host.present()) return;
         if (token) localStorage.setItem("auth_token", token);
         else localStorage.removeItem("auth_token");

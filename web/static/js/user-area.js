@@ -103,7 +103,6 @@ async function handleLogout() {
 function forgetUser() {
     api.clearToken();
     localStorage.removeItem("user_email");
-    localStorage.setItem("has_account", "1");
     setState("user", null);
     setState("avatar", null);
     refreshUserArea();
