@@ -1,4 +1,3 @@
-#include "base/error_text.h"
 #include "base/events.h"
 #include "base/jobs.h"
 #include "base/log.h"

@@ -1,5 +1,4 @@
 // One line spoken anew, without a run.
-#include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "editor/clip_line.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/error_text.h"
-#include "base/files.h"
 #include "base/log.h"
 #include "pipeline/flow.h"
 #include "pipeline/log.h"
