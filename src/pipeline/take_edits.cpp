@@ -38,9 +38,12 @@ Result<PendingEdits> read_edits(const std::string& project_id)
 // Subtitles that were imported are the project's own at once, and no pending change.
 bool are_other_lines_spoken(const fs::path& project_folder)
 {
-    const fs::path srt = srt_dir(project_folder), own = srt / "target.srt";
-    Result<std::string> spoken = read_file(srt / "target.srt.tts_snapshot");
-    Result<std::string> lines = read_file(path_exists(own) ? own : srt / "original.srt");
+    auto find = [&](std::string_view name) {
+        return resolve_with_legacy_path(project_folder, srt_dir, name);
+    };
+    const fs::path own = find("target.srt");
+    Result<std::string> spoken = read_file(srt_dir(project_folder) / "target.srt.tts_snapshot");
+    Result<std::string> lines = read_file(path_exists(own) ? own : find("original.srt"));
     return spoken && lines && *spoken != *lines;
 }
 

@@ -122,12 +122,14 @@ TEST_CASE("Whatever the editor has changed is in the film after any later start"
                   {{"srt/original_corrected.srt.pre_edit", old}, {"srt/original_corrected.srt", edited}},
                   15},
              Case{4, 14, {{"srt/target.srt", edited}, {"srt/target.srt.tts_snapshot", old}}, 10}, // imported
+             // An old project's own lines are those that were spoken.
+             Case{1, 13, {{"target.srt", old}, {"srt/target.srt.tts_snapshot", old}}, 13},
              // Steps that were switched on.
              Case{1, 12, setting("enable_multi_speaker", "true"), 8},
              Case{1, 7, setting("enable_multi_speaker", "true"), 7}, // not passed yet
              Case{3, 14, setting("enable_subtitle_remove", "true"), 11},
          }) {
-        CAPTURE(files);
+        CAPTURE(files.begin()->first);
         for (bool starts : {false, true}) {
             RunFixture project(Json{{"project_type", type}});
             project.set({{"complete_step", done}, {"status", 19}});
