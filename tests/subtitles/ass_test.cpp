@@ -136,12 +136,9 @@ TEST_CASE("An apostrophe stays, a quotation mark does not")
         std::string_view text, drawn;
     };
     for (auto [text, drawn] : {
-             Case{"Σ’ αγαπώ, απ’ την αρχή", "Σ' αγαπώ, απ' την αρχή"},
-             Case{"un po’ di", "un po' di"},
-             Case{"goin’", "goin'"},
-             Case{"get ’em in the ’90s", "get 'em in the '90s"},
-             Case{"‘It’s’ the boys’", "It's the boys'"},
-             Case{"他说‘好’了", "他说 好 了"},
+             Case{"Σ’ αγαπώ, απ’ την αρχή", "Σ' αγαπώ, απ' την αρχή"}, Case{"un po’ di", "un po' di"},
+             Case{"goin’", "goin'"}, Case{"get ’em in the ’90s", "get 'em in the '90s"},
+             Case{"‘It’s’ the boys’", "It's the boys'"}, Case{"他说‘好’了", "他说 好 了"},
              Case{"„Ja“, sagte er, ‚nein‘. “Well”…", "Ja, sagte er, nein. Well"},
              Case{"« Quoi ? »", "« Quoi ? »"}, // the text's own blanks stay
          }) {
