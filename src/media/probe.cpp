@@ -194,6 +194,9 @@ MediaInfo parse_media_info(std::string_view text)
                     .is_broadcast = text.contains("Input #0, mpeg")};
             std::string_view time = trim(line.substr(9));
             info.duration = parse_ffmpeg_time(time.substr(0, time.find(',')));
+            for (std::string_view field : split_fields(line))
+                if (field.starts_with("start: "))
+                    info.start = parse_number<double>(field.substr(7)).value_or(0);
         } else if (line.starts_with("Stream #")) {
             std::size_t video = line.find(": Video: ");
             in_video = !info.video && video != std::string_view::npos && !line.contains("(attached pic)");
@@ -265,12 +268,12 @@ Result<double> readable_seconds(const fs::path& file, double start, std::stop_to
 }
 
 // Seconds that are missing at the end; 0 for a whole file.
-Result<double> missing_seconds(const fs::path& file, double declared, std::stop_token stop)
+Result<double> missing_seconds(const fs::path& file, double declared, double start, std::stop_token stop)
 {
     constexpr double END = 10;
     if (declared > END && TRY(readable_seconds(file, declared - END, stop)) >= END / 2)
         return 0;
-    double missing = declared - TRY(readable_seconds(file, 0, stop));
+    double missing = declared - std::max(start, 0.0) - TRY(readable_seconds(file, 0, stop));
     return missing > std::max(5.0, declared * 0.02) ? missing : 0;
 }
 
@@ -284,7 +287,7 @@ Result<> demux_preflight(const fs::path& file, std::stop_token stop)
 Result<> demux_preflight(const fs::path& file, const MediaInfo& info, std::stop_token stop)
 {
     Result<double> missing = info.duration && !info.is_duration_estimated
-                                 ? missing_seconds(file, *info.duration, stop)
+                                 ? missing_seconds(file, *info.duration, info.start, stop)
                                  : failure("it declares no duration");
     if (stop.stop_requested())
         return failure(ErrorKind::Cancelled, "cancelled");

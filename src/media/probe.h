@@ -30,6 +30,7 @@ struct VideoStream {
 
 struct MediaInfo {
     std::optional<double> duration;     // seconds
+    double start = 0;                   // where its clock begins; some files count it as duration, too
     bool is_duration_estimated = false; // from the bit rate: may be far off
     std::optional<VideoStream> video;   // the first that is no cover picture
     bool has_audio = false;

@@ -82,4 +82,9 @@ TEST_CASE("An interrupted download is refused, a whole file is not")
                                                        "-write_xing 0");
     CHECK(probe_media_duration(guessed).value() > 70);
     CHECK(demux_preflight(guessed));
+
+    // Cut out of a longer film with its times.
+    fs::path cut = make_media(folder / "cut.mkv", "-f lavfi -i sine=d=12 -output_ts_offset 60");
+    CHECK(probe_media_duration(cut).value() > 70);
+    CHECK(demux_preflight(cut));
 }
