@@ -187,13 +187,13 @@ bool holds_media(const fs::path& file)
 }
 
 // Of the step that joins pictures and sound yt-dlp tells only that it failed.
-std::string_view reason_of(std::string_view errors, const fs::path& folder)
+std::string_view reason_of(std::string_view errors, const fs::path& folder, bool uses_proxy)
 {
     constexpr std::uintmax_t NOTHING_LEFT = 1'000'000; // bytes
     std::error_code error;
     if (errors.contains("Postprocessing") && fs::space(folder, error).available < NOTHING_LEFT)
         return "ERR_DISK_FULL";
-    return map_ytdlp_error(errors);
+    return map_ytdlp_error(errors, uses_proxy);
 }
 
 // Brings the record to its last state; gives the error text, empty when nothing went wrong.
@@ -223,8 +223,8 @@ std::string RunningDownload::end(const Result<ProcessResult>& result)
         else
             log_warn(LOG, "[Download] failed, raw stderr follows:\n{}", trim(m_errors));
         if (!cancelled)
-            error = fmt::format("[{}]",
-                                file ? "ERR_DOWNLOAD_NO_FILM" : reason_of(m_errors, m_record.download_dir));
+            error = fmt::format("[{}]", file ? "ERR_DOWNLOAD_NO_FILM"
+                                             : reason_of(m_errors, m_record.download_dir, m_run.uses_proxy));
         // Only a project's next try goes on with what is there.
         if (cancelled || has_ended_well || m_project_id.empty())
             remove_unfinished_folder(m_record);

@@ -82,10 +82,11 @@ YtdlpRun prepare_ytdlp(const std::string& ytdlp, std::vector<std::string> argume
     }
     add("--", url); // an address, whatever it begins with
     apply_proxy_environment(run.process, settings.proxy);
+    run.uses_proxy = settings.proxy.enabled && (settings.proxy.http_proxy || settings.proxy.socks_proxy);
     return run;
 }
 
-std::string_view map_ytdlp_error(std::string_view errors)
+std::string_view map_ytdlp_error(std::string_view errors, bool uses_proxy)
 {
     auto has = [&](std::string_view text) { return errors.contains(text); };
     if (has("cookies database") || has("unsupported platform")) // no such browser, or none for this system
@@ -104,8 +105,12 @@ std::string_view map_ytdlp_error(std::string_view errors)
         return "ERR_DOWNLOAD_NOT_FOUND";
     if (has("HTTP Error 401") || has("Use --cookies") || has("Private video") || has("Sign in"))
         return "ERR_DOWNLOAD_SIGN_IN_NEEDED";
+    if (has("Proxy Authentication Required"))
+        return "ERR_DOWNLOAD_PROXY_FAILED";
+    if (has("HTTP Error 403") || has("HTTP Error 429"))
+        return "ERR_DOWNLOAD_SITE_BLOCKED";
     if (has("<urlopen error") || has("Failed to resolve") || has("[Errno 104]") || has("timed out"))
-        return "ERR_NETWORK";
+        return uses_proxy ? "ERR_DOWNLOAD_PROXY_FAILED" : "ERR_NETWORK";
     return "ERR_DOWNLOAD_YTDLP_FAILED";
 }
 

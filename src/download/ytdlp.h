@@ -23,12 +23,13 @@ struct YtdlpRun {
     // yt-dlp writes its cookies back when it ends, and would undo a sign-out made meanwhile. Each run gets a
     // copy.
     std::unique_ptr<StagingGuard> cookies;
+    bool uses_proxy = false;
 };
 YtdlpRun prepare_ytdlp(const std::string& ytdlp, std::vector<std::string> arguments, const std::string& url,
                        const DownloadSettings& settings);
 
 // The code for what it wrote to its error output.
-std::string_view map_ytdlp_error(std::string_view errors);
+std::string_view map_ytdlp_error(std::string_view errors, bool uses_proxy = false);
 
 // Removes the copies of cookies that a killed program left behind.
 void remove_leftover_cookies();

@@ -246,6 +246,8 @@ TEST_CASE("Reasons of yt-dlp's failures")
              std::pair{"ValueError: unsupported platform: linux", "ERR_DOWNLOAD_COOKIES_NOT_FOUND"}, // Safari
              std::pair{"ERROR: Unsupported URL: x", "ERR_DOWNLOAD_URL_UNSUPPORTED"},
              std::pair{"Fresh cookies (not necessarily logged in) are needed", "ERR_DOWNLOAD_SITE_BLOCKED"},
+             std::pair{"Unable to download webpage: HTTP Error 429: Too Many Requests",
+                       "ERR_DOWNLOAD_SITE_BLOCKED"},
              std::pair{"[Errno 28] Kein Platz mehr", "ERR_DISK_FULL"},
              std::pair{"ERROR: [generic] Unable to download webpage: HTTP Error 404: Not Found",
                        "ERR_DOWNLOAD_NOT_FOUND"},
@@ -262,4 +264,7 @@ TEST_CASE("Reasons of yt-dlp's failures")
         CAPTURE(text);
         CHECK(map_ytdlp_error(text) == code);
     }
+    for (const char* text :
+         {"HTTP Error 407: Proxy Authentication Required", "<urlopen error [Errno 111] refused>"})
+        CHECK(map_ytdlp_error(text, true) == "ERR_DOWNLOAD_PROXY_FAILED");
 }
