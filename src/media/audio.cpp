@@ -22,10 +22,6 @@ constexpr const char* DIARIZE_LOG = "lumastra_lib::services::diarization_native"
 // Silence where the sound begins late or has gaps: all that follows would come too early.
 constexpr const char* KEEP_TIMES = "aresample=async=1:first_pts=0";
 constexpr const char* LIMITER = "alimiter=level=0:limit=1:latency=1";
-// The same as two channels. Mixed as integers, a film with six would lose more than half of its level, in
-// case all of them are loud at once; a limiter sees to that moment.
-constexpr const char* KEEP_TIMES_IN_STEREO =
-    "aresample=async=1:first_pts=0:ochl=stereo:osf=flt,alimiter=level=0:limit=1:latency=1";
 
 }
 
@@ -50,8 +46,11 @@ Result<> extract_audio_wav(const fs::path& video, const fs::path& wav, const Med
         progress(0, "Extracting audio");
     StagingGuard staged(staging_path_beside(wav, "wav"));
     std::chrono::seconds limit(std::max(std::llround(2 * duration), 300LL));
+    // Mixed as integers, a film with six channels would lose more than half of its level, in case all of them
+    // are loud at once; the limiter sees to that moment.
+    const std::string stereo = fmt::format("{}:ochl=stereo:osf=flt,{}", KEEP_TIMES, LIMITER);
     std::vector<std::string> arguments = {
-        "-y",      "-i",        ffmpeg_file(video),        "-vn", "-af", KEEP_TIMES_IN_STEREO, "-ar", "44100",
+        "-y",      "-i",        ffmpeg_file(video),        "-vn", "-af", stereo, "-ar", "44100",
         "-acodec", "pcm_s16le", ffmpeg_file(staged.path())};
     read_beside(arguments, info, "0:V:0");
     TRY(run_ffmpeg_with_progress(arguments, duration, progress, limit, stop));
