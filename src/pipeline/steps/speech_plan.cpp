@@ -58,7 +58,7 @@ void choose_project_voice(const StepContext& context, SpeechPlan& plan)
                  "(voice_clone_cross_language=false). Falling back to a built-in target-language voice.");
         context.show_message("pipeline.tts_synthesis.builtin_voice");
         plan.voice_mode = 0;
-    } else if (plan.clones() && plan.crosses_languages) {
+    } else if (plan.clones() && crosses_languages(context.project)) {
         context.show_message("pipeline.tts_synthesis.voice_clone");
     }
     plan.reference = recording_for_all(context.project_dir, context.project, context.stop);
@@ -79,7 +79,6 @@ Result<SpeechPlan> plan_speech(const StepContext& context)
 {
     SpeechPlan plan;
     plan.subtitles = TRY(freeze_subtitles(context));
-    plan.crosses_languages = crosses_languages(context.project);
     plan.language = dub_language(context.project);
     const std::string quality = wanted_quality(context.project);
     plan.route =

@@ -9,10 +9,9 @@
 #include "voices/routing.h"
 
 struct SpeechPlan {
-    fs::path subtitles;       // as they are spoken: a copy that no edit reaches
-    std::string language;     // that is spoken
-    const SpeechRoute* route; // the engine; its tier may be lower than what the project asks for
-    bool crosses_languages = false;
+    fs::path subtitles;                // as they are spoken: a copy that no edit reaches
+    std::string language;              // that is spoken
+    const SpeechRoute* route;          // the engine; its tier may be lower than what the project asks for
     int voice_mode = 1;                // 1: the film's own voices; else built-in ones
     std::optional<fs::path> reference; // the one voice for all who have none of their own
     bool lacks_voice = false;          // the project names that voice, and it is not here
