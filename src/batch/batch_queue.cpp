@@ -104,7 +104,7 @@ Result<> BatchQueue::write_file()
         file = m_file;
         queue = m_queue;
     }
-    TRY(check_projects_folder()); // made with the one that the file lies in, or gone with its disk
+    TRY(check_projects_folder()); // makes the one that the file lies in, too, unless their disk is away
     if (auto written = write_file_atomic(file, pretty_json_text(queue)); !written) {
         log_error(LOG, "[BatchQueue] Failed to write {}: {}", file.string(), written.error());
         return failure("The queue could not be stored: {}", written.error());

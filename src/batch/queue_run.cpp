@@ -133,11 +133,12 @@ Result<> BatchQueue::process(const Film& film, const std::stop_token& stop)
 // That of an earlier try, or a new one.
 Result<std::string> BatchQueue::open_project(const Film& film, const std::stop_token& stop)
 {
-    if (film.project_id && load_project_record(*film.project_id)) {
-        log_info(LOG, "[BatchQueue] Resuming existing project {} for item {}", *film.project_id,
-                 film.item_id);
-        return *film.project_id;
-    } else if (film.project_id) {
+    if (film.project_id) {
+        if (load_project_record(*film.project_id)) {
+            log_info(LOG, "[BatchQueue] Resuming existing project {} for item {}", *film.project_id,
+                     film.item_id);
+            return *film.project_id;
+        }
         TRY(check_project_in_reach(*film.project_id)); // else it would be begun anew beside itself
     }
     std::vector<BatchItem> others = batch_get_queue().items;

@@ -88,9 +88,9 @@ void await_system_roles(std::stop_token stop, const S3Client& client)
         const std::string status = get_sample_sync_status();
         return status == "pending" || status == "syncing";
     };
-    for (auto end = std::chrono::steady_clock::now() + PATIENCE;
-         is_at_work() && std::chrono::steady_clock::now() < end && wait_for(stop, 50ms);)
-        ;
+    const auto end = std::chrono::steady_clock::now() + PATIENCE;
+    while (is_at_work() && std::chrono::steady_clock::now() < end && wait_for(stop, 50ms))
+        continue;
 }
 
 void set_sample_sync_status(std::string status)
