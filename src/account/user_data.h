@@ -35,6 +35,6 @@ std::vector<std::filesystem::path> held_back_projects(std::string_view type_fold
 void restore_current_user();
 
 // At the start of the program, when all who keep records listen: ends a sign-in that was killed half way, and
-// brings what was in use when the user signed in. Without it a film that was being made then would be missing
-// in the user's list until the next sign-in.
+// brings what had to stay when the user signed in. Without it a film that was being made then would be
+// missing in the user's list until the next sign-in.
 void fetch_held_back_data();

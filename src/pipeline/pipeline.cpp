@@ -13,7 +13,6 @@
 #include "pipeline/take_edits.h"
 #include "projects/project.h"
 #include "projects/project_edit.h"
-#include "projects/project_facts.h"
 
 using namespace std::chrono_literals;
 

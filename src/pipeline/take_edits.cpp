@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "pipeline/flow.h"
@@ -11,7 +10,6 @@
 #include "pipeline/log.h"
 #include "pipeline/step_marks.h"
 #include "pipeline/step_plan.h"
-#include "projects/project.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "subtitles/srt.h"

@@ -1,8 +1,8 @@
 // The tools: one picture or film of a project (or of no project) without its subtitles or watermark.
 //
 // The project's record says how it stands: "processing" while a tool works, then "completed" with the
-// output's path, or "failed" with the reason. One that has an earlier output is "completed" again after a
-// cancel. Without a project the output lies beside the source.
+// output's path, "failed" with the reason, or "cancelled". One that has an earlier output is "completed"
+// again after a cancel. Without a project the output lies beside the source.
 #pragma once
 
 #include <cstdint>

@@ -9,7 +9,6 @@
 #include "base/files.h"
 #include "base/json.h"
 #include "base/process.h"
-#include "base/text.h"
 #include "media/wav.h"
 #include "media/wav_source.h"
 

@@ -1,5 +1,4 @@
 #include "account/service.h"
-#include "base/error_text.h"
 #include "run_fixture.h"
 #include "support/media_files.h"
 #include "support/shortage.h"

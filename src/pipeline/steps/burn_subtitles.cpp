@@ -9,7 +9,6 @@
 #include "projects/project_facts.h"
 #include "subtitles/ass.h"
 #include "subtitles/burn.h"
-#include "subtitles/srt.h"
 
 namespace {
 
