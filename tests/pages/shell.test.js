@@ -93,6 +93,10 @@ test("What is changed while a save runs is saved as well", async () => {
     assert.equal(consent.checked, false);
     const last = { ...settings, proxy: { enabled: false, http_proxy: "b:1", socks_proxy: "c:1" } };
     assert.deepEqual(JSON.parse(JSON.stringify(stored.save_download_settings.at(-1).settings)), last);
+
+    page.document.getElementById("httpProxy").value = "d:1"; // and the program ends while the field has the focus
+    await page.run("saveLastWords()");
+    assert.equal(stored.save_download_settings.at(-1).settings.proxy.http_proxy, "d:1");
     page.unknownTexts.clear(); // the sites' names
 });
 

@@ -95,6 +95,7 @@ function showDependentFields() {
 }
 
 async function saveDownloadSettings() {
+    if (!document.getElementById("proxyEnabled")) return; // not drawn yet
     showDependentFields();
     const value = (id) => document.getElementById(id).value.trim();
     const path = value("cookiesPath");

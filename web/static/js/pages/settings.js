@@ -48,7 +48,7 @@ async function renderSettings() {
                     <a class="link" href="#/terms">${t("Terms of Service")}</a>
                 </footer>
             </div>`,
-        { actions: SETTINGS_ACTIONS },
+        { actions: SETTINGS_ACTIONS, onLeave: saveDownloadSettings },
     );
     Segmented.wire(root, { onPick: switchSettingsTab });
     if (api.token) showSettingsAvatar();
