@@ -560,8 +560,12 @@ void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminat
     std::erase_if(crashes,
                   [now = g_get_monotonic_time()](gint64 time) { return now - time > CRASHES_COUNT_FOR_US; });
     crashes.push_back(g_get_monotonic_time());
-    if (crashes.size() <= MOST_PAGE_CRASHES)
-        return webkit_web_view_reload(view);
+    if (crashes.size() <= MOST_PAGE_CRASHES) {
+        // One that never came has nothing that could be loaded again.
+        WebKitBackForwardList* shown = webkit_web_view_get_back_forward_list(view);
+        return webkit_back_forward_list_get_current_item(shown) ? webkit_web_view_reload(view)
+                                                                : open_page(*window);
+    }
 
     crashes.clear();
     GtkWidget* question = gtk_message_dialog_new(window->widget, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR,
