@@ -168,14 +168,19 @@ public:
     }
 
     // The first one that has all the European letters of a text but one in 200 characters, else one that
-    // lacks few.
+    // lacks few. In Arabic and its like, the letters of that script count, too.
     std::size_t font_for(std::string_view text) const
     {
         const std::u32string characters = to_code_points(text);
         std::map<char32_t, std::size_t> letters; // and how often each stands there
+        std::size_t european = 0, other = 0;
         for (char32_t character : characters)
-            if (is_european_letter(character))
+            if (is_alphabetic(character) && character < 0x2E80) { // Chinese, Japanese and Korean come later
                 letters[character]++;
+                (is_european_letter(character) ? european : other)++;
+            }
+        if (european >= other)
+            std::erase_if(letters, [](const auto& letter) { return !is_european_letter(letter.first); });
         std::size_t best = 0, fewest = characters.size();
         for (std::size_t font = 0; fewest > characters.size() / 200 && font < m_faces.size(); font++) {
             std::size_t missing = 0;

@@ -14,8 +14,8 @@ struct TextFont {
 // The installed font that stands for it.
 std::string subtitle_font(const TextFont& font);
 
-// The first one that has a text's Latin, Greek and Cyrillic letters, so that no word is drawn in two fonts.
-// For long texts it may lack a rare one.
+// The first one that has a text's letters, so that no word is drawn in two fonts; Chinese, Japanese and
+// Korean ones may come from another. For long texts it may lack a rare one.
 TextFont font_for_text(std::string_view text, const TextFont& wish);
 
 struct FontRun {

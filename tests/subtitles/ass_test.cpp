@@ -62,7 +62,7 @@ TEST_CASE("One language")
     std::vector<SrtCue> cues = {
         {1, 0s, 1230ms, "a{b}c\\d [TERM:x] e"},
         {2, 3725500ms, 36000s, "你好，世界！‘It’s’"},
-        {3, 36000s, 36001s, "e\u0301 שלום"},
+        {3, 36000s, 36001s, "e\u0301t\u00E9 שלום Tom"},
     };
     REQUIRE(write_srt_file(folder / "a.srt", cues));
     REQUIRE(convert_srt_to_ass(folder / "a.srt", folder / "a.ass", {1920, 1080}));
@@ -72,10 +72,10 @@ TEST_CASE("One language")
               "Default,Noto Sans CJK SC,32,&H00FFFFFF,&H000000FF,&H80000000,&H00000000,0,0,0,0,100,"
               "100,0,0,1,6,0,2,288,288,25,-1"});
     CHECK(lines_beginning("Dialogue: ", folder / "a.ass") ==
-          std::vector<std::string>{
-              "0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\u2060d e",
-              "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It's",
-              "0,10:00:00.00,10:00:01.00,Default,,0,0,0,,\u200E\u00E9 {\\fnNoto Sans Hebrew}שלום"});
+          std::vector<std::string>{"0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\u2060d e",
+                                   "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It's",
+                                   "0,10:00:00.00,10:00:01.00,Default,,0,0,0,,\u200E\u00E9t\u00E9 {\\fnNoto "
+                                   "Sans Hebrew}שלום {\\fnNoto Sans CJK SC}Tom"});
 
     CHECK(convert_srt_to_ass(folder / "none.srt", folder / "b.ass", {})
               .error()
@@ -96,6 +96,7 @@ TEST_CASE("A word is drawn in one font, and each language has its own shapes of 
              Case{"cs", "Příliš žluťoučký kůň", "Noto Sans: Příliš žluťoučký kůň"},
              Case{"tr", "Şişli'de", "Noto Sans: Şişli'de"},
              Case{"uk", "Її ґанок 😀", "Noto Sans: Її ґанок {\\fnDejaVu Sans}😀"},
+             Case{"ar", "سأشتري 3 كتب من Amazon.", "DejaVu Sans: \u200Fسأشتري 3 كتب من Amazon."},
              Case{"en", "Good morning", "Noto Sans CJK SC: Good morning"},
              Case{"zh-CN", "直骨", "Noto Sans CJK SC: 直骨"},
              Case{"zh-TW", "直骨", "Noto Sans CJK TC: 直骨"},
@@ -136,9 +137,12 @@ TEST_CASE("An apostrophe stays, a quotation mark does not")
         std::string_view text, drawn;
     };
     for (auto [text, drawn] : {
-             Case{"Σ’ αγαπώ, απ’ την αρχή", "Σ' αγαπώ, απ' την αρχή"}, Case{"un po’ di", "un po' di"},
-             Case{"goin’", "goin'"}, Case{"get ’em in the ’90s", "get 'em in the '90s"},
-             Case{"‘It’s’ the boys’", "It's the boys'"}, Case{"他说‘好’了", "他说 好 了"},
+             Case{"Σ’ αγαπώ, απ’ την αρχή", "Σ' αγαπώ, απ' την αρχή"},
+             Case{"un po’ di", "un po' di"},
+             Case{"goin’", "goin'"},
+             Case{"get ’em in the ’90s", "get 'em in the '90s"},
+             Case{"‘It’s’ the boys’", "It's the boys'"},
+             Case{"他说‘好’了", "他说 好 了"},
              Case{"„Ja“, sagte er, ‚nein‘. “Well”…", "Ja, sagte er, nein. Well"},
              Case{"« Quoi ? »", "« Quoi ? »"}, // the text's own blanks stay
          }) {
