@@ -116,15 +116,26 @@ bool is_in_word_of_an_alphabet(char32_t character)
     return character < 0x2E80 && is_alphanumeric(character); // Chinese, Japanese and Korean come later
 }
 
+constexpr std::u32string_view MARKS = U"，。！？、；：“”„‘’‚（）【】《》…—";
+
+// Not before a comma or at the edge of what stands in brackets or quotes.
+bool is_gap_between(std::u32string_view before, std::u32string_view after)
+{
+    constexpr std::u32string_view QUOTES = U"\"«»", OPENING = U"([「『", CLOSING = U",.;:!?)]」』";
+    if (before.empty() || after.empty())
+        return false;
+    bool opens = QUOTES.contains(before.back()) && (before.size() == 1 || before[before.size() - 2] == U' ');
+    bool closes = QUOTES.contains(after[0]) && (after.size() == 1 || !is_alphanumeric(after[1]));
+    return !opens && !closes && !OPENING.contains(before.back()) && !CLOSING.contains(after[0]);
+}
+
 // Subtitles do without Chinese punctuation: a gap says the same. An apostrophe is drawn as "'", since Chinese
-// fonts give the other one the width of a whole character. No gap comes before a comma and its like.
+// fonts give the other one the width of a whole character.
 std::string punctuation_to_spaces(std::string_view text)
 {
-    constexpr std::u32string_view PUNCTUATION = U"，。！？、；：“”„‘’‚（）【】《》…—";
     const std::u32string characters = to_code_points(text);
     std::u32string spaced;
-    bool is_quoted = false; // the next ’ at a word's end belongs to a ‘
-    bool is_gap = false;    // the last blank stands for a mark
+    bool is_quoted = false; // the next ’ at a word's end belongs to a ‘ or ‚
     for (std::size_t at = 0; at < characters.size(); at++) {
         char32_t character = characters[at];
         bool apostrophe = false;
@@ -133,16 +144,21 @@ std::string punctuation_to_spaces(std::string_view text)
             bool before_word = at + 1 < characters.size() && is_in_word_of_an_alphabet(characters[at + 1]);
             apostrophe = is_quoted ? behind_word && before_word : behind_word || before_word;
         }
-        is_quoted = character == U'‘' || (is_quoted && (character != U'’' || apostrophe));
-        bool is_mark = PUNCTUATION.contains(character);
-        if (is_mark)
-            character = apostrophe ? U'\'' : U' ';
-        if (character == U' ' && spaced.ends_with(U' '))
-            continue;
-        if (is_gap && std::u32string_view(U",.;:!?").contains(character))
-            spaced.pop_back();
-        spaced += character;
-        is_gap = is_mark && character == U' ';
+        if (character == U'‘' || character == U'‚')
+            is_quoted = character == U'‚' || !is_quoted; // ‘English’, ‚polski’, ‚deutsch‘
+        else if (character == U'’' && !apostrophe)
+            is_quoted = false;
+        if (apostrophe) {
+            character = U'\'';
+        } else if (MARKS.contains(character)) {
+            std::u32string_view rest = std::u32string_view(characters).substr(at);
+            rest.remove_prefix(std::min(rest.find_first_not_of(MARKS), rest.size()));
+            if (!is_gap_between(spaced, rest))
+                continue;
+            character = U' ';
+        }
+        if (character != U' ' || !spaced.ends_with(U' '))
+            spaced += character;
     }
     return std::string(trim(to_utf8(spaced)));
 }

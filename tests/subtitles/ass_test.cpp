@@ -145,6 +145,8 @@ TEST_CASE("An apostrophe stays, a quotation mark does not")
              Case{"他说‘好’了", "他说 好 了"},
              Case{"„Ja“, sagte er, ‚nein‘. “Well”…", "Ja, sagte er, nein. Well"},
              Case{"« Quoi ? »", "« Quoi ? »"}, // the text's own blanks stay
+             Case{"他說：「你好，直接給我。」", "他說 「你好 直接給我」"},
+             Case{"»Warte…« \"…und—“Tom”\" ‚cóż’?", "»Warte« \"und Tom\" cóż?"},
          }) {
         CAPTURE(text);
         REQUIRE(convert_srt_to_ass(std::vector<SrtCue>{{1, 0s, 1s, std::string(text)}}, folder / "a.ass",
