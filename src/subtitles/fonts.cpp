@@ -33,7 +33,7 @@ constexpr const char* FONT_CONFIGURATION = R"(<?xml version="1.0"?>
   </rejectfont></selectfont>
   <alias binding="strong">
     <family>sans-serif</family>
-    <prefer><family>Noto Sans</family><family>Noto Sans Hebrew</family><family>DejaVu Sans</family><family>Symbola</family></prefer>
+    <prefer><family>Noto Sans</family><family>DejaVu Sans</family><family>Symbola</family></prefer>
   </alias>
 </fontconfig>
 )";
@@ -168,7 +168,7 @@ public:
     }
 
     // The first one that has all the European letters of a text but one in 200 characters, else one that
-    // lacks few. In Arabic and its like, the letters of that script count, too.
+    // lacks few. Where most letters are Arabic or the like, those count in their place.
     std::size_t font_for(std::string_view text) const
     {
         const std::u32string characters = to_code_points(text);
@@ -179,8 +179,9 @@ public:
                 letters[character]++;
                 (is_european_letter(character) ? european : other)++;
             }
-        if (european >= other)
-            std::erase_if(letters, [](const auto& letter) { return !is_european_letter(letter.first); });
+        std::erase_if(letters, [&](const auto& letter) {
+            return is_european_letter(letter.first) != (european >= other);
+        });
         std::size_t best = 0, fewest = characters.size();
         for (std::size_t font = 0; fewest > characters.size() / 200 && font < m_faces.size(); font++) {
             std::size_t missing = 0;

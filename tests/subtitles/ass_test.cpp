@@ -74,8 +74,8 @@ TEST_CASE("One language")
     CHECK(lines_beginning("Dialogue: ", folder / "a.ass") ==
           std::vector<std::string>{"0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\u2060d e",
                                    "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It's",
-                                   "0,10:00:00.00,10:00:01.00,Default,,0,0,0,,\u200E\u00E9t\u00E9 {\\fnNoto "
-                                   "Sans Hebrew}שלום {\\fnNoto Sans CJK SC}Tom"});
+                                   "0,10:00:00.00,10:00:01.00,Default,,0,0,0,,\u200E\u00E9t\u00E9 "
+                                   "{\\fnDejaVu Sans}שלום {\\fnNoto Sans CJK SC}Tom"});
 
     CHECK(convert_srt_to_ass(folder / "none.srt", folder / "b.ass", {})
               .error()
@@ -97,6 +97,7 @@ TEST_CASE("A word is drawn in one font, and each language has its own shapes of 
              Case{"tr", "Şişli'de", "Noto Sans: Şişli'de"},
              Case{"uk", "Її ґанок 😀", "Noto Sans: Її ґанок {\\fnDejaVu Sans}😀"},
              Case{"ar", "سأشتري 3 كتب من Amazon.", "DejaVu Sans: \u200Fسأشتري 3 كتب من Amazon."},
+             Case{"he", "שלום, Tom.", "DejaVu Sans: \u200Eשלום, Tom."},
              Case{"en", "Good morning", "Noto Sans CJK SC: Good morning"},
              Case{"zh-CN", "直骨", "Noto Sans CJK SC: 直骨"},
              Case{"zh-TW", "直骨", "Noto Sans CJK TC: 直骨"},
