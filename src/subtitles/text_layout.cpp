@@ -118,6 +118,7 @@ std::string mark_direction(std::string_view lines)
     }
     if (to_left == 0)
         return std::string(lines);
-    std::string mark = to_left > to_right ? "\u200F" : "\u200E";
+    // "Hello, Tom!" is Arabic; an English line rather says one foreign word among several of its own.
+    std::string mark = to_left >= to_right ? "\u200F" : "\u200E";
     return mark + replace_all(std::string(lines), "\n", "\n" + mark);
 }

@@ -97,7 +97,7 @@ TEST_CASE("A word is drawn in one font, and each language has its own shapes of 
              Case{"tr", "Şişli'de", "Noto Sans: Şişli'de"},
              Case{"uk", "Її ґанок 😀", "Noto Sans: Її ґанок {\\fnDejaVu Sans}😀"},
              Case{"ar", "سأشتري 3 كتب من Amazon.", "DejaVu Sans: \u200Fسأشتري 3 كتب من Amazon."},
-             Case{"he", "שלום, Tom.", "DejaVu Sans: \u200Eשלום, Tom."},
+             Case{"he", "שלום, Tom.", "DejaVu Sans: \u200Fשלום, Tom."},
              Case{"en", "Good morning", "Noto Sans CJK SC: Good morning"},
              Case{"zh-CN", "直骨", "Noto Sans CJK SC: 直骨"},
              Case{"zh-TW", "直骨", "Noto Sans CJK TC: 直骨"},

@@ -38,6 +38,7 @@ TEST_CASE("Each line reads in the direction of the whole text")
 {
     CHECK(mark_direction("YouTube and 42") == "YouTube and 42");
     CHECK(mark_direction("YouTube هو\nموقع") == "\u200FYouTube هو\n\u200Fموقع");
+    CHECK(mark_direction("مرحبا Tom!") == "\u200Fمرحبا Tom!");
     CHECK(mark_direction("שלום means peace") == "\u200Eשלום means peace");
 }
 
