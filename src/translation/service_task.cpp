@@ -169,6 +169,8 @@ private:
         if (outcome)             // it ended the transfer
             return outcome;
         response = judge(request, std::move(response), why);
+        if (!response && why == HttpFailure::Broken)
+            return {}; // the task goes on, and another one would be paid for
         if (!response)
             return std::unexpected(std::move(response).error());
         if (!response->ok())

@@ -59,7 +59,7 @@ TEST_CASE("A film of 3,000 lines keeps each at its place")
     auto client = signed_in(service);
     const auto lines = film_lines(3000);
     auto expected = in_spanish(lines);
-    std::size_t missing = 0;
+    std::size_t missing = 0, most_orders = 20;
     std::jthread outage;
 
     SUBCASE("as the service should answer") {}
@@ -77,6 +77,11 @@ TEST_CASE("A film of 3,000 lines keeps each at its place")
     SUBCASE("when streams end early")
     {
         service.end_streams_early();
+    }
+    SUBCASE("when every stream loses its connection; nothing is ordered twice")
+    {
+        service.break_streams(1000);
+        most_orders = 15;
     }
     SUBCASE("with missing, blank, doubled and additional lines, in any order, and breaks of other systems")
     {
@@ -108,6 +113,7 @@ TEST_CASE("A film of 3,000 lines keeps each at its place")
     REQUIRE_FALSE(translated.error);
     CHECK(translated.texts == expected);
     CHECK(last == 3000);
+    CHECK(service.requests("translate/async").size() <= most_orders);
     auto with_words =
         std::ranges::count_if(translated.fallbacks, [&](auto line) { return !lines[line - 1].empty(); });
     CHECK(with_words == missing);
