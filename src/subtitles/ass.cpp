@@ -118,13 +118,14 @@ bool is_in_word_of_an_alphabet(char32_t character)
 
 constexpr std::u32string_view MARKS = U"，。！？、；：“”„‘’‚（）【】《》…—";
 
-// Not before a comma or at the edge of what stands in brackets or quotes.
+// Not beside a blank, before a comma, or at the edge of what stands in brackets or quotes.
 bool is_gap_between(std::u32string_view before, std::u32string_view after)
 {
     constexpr std::u32string_view QUOTES = U"\"«»", OPENING = U"([「『", CLOSING = U",.;:!?)]」』";
-    if (before.empty() || after.empty())
+    if (before.empty() || after.empty() || is_white_space(before.back()) || is_white_space(after[0]))
         return false;
-    bool opens = QUOTES.contains(before.back()) && (before.size() == 1 || before[before.size() - 2] == U' ');
+    bool opens =
+        QUOTES.contains(before.back()) && (before.size() == 1 || is_white_space(before[before.size() - 2]));
     bool closes = QUOTES.contains(after[0]) && (after.size() == 1 || !is_alphanumeric(after[1]));
     return !opens && !closes && !OPENING.contains(before.back()) && !CLOSING.contains(after[0]);
 }

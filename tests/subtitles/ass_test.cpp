@@ -145,7 +145,7 @@ TEST_CASE("An apostrophe stays, a quotation mark does not")
              Case{"‘It’s’ the boys’", "It's the boys'"},
              Case{"他说‘好’了", "他说 好 了"},
              Case{"„Ja“, sagte er, ‚nein‘. “Well”…", "Ja, sagte er, nein. Well"},
-             Case{"« Quoi ? »", "« Quoi ? »"}, // the text's own blanks stay
+             Case{"« Quoi…\u202F? »", "« Quoi\u202F? »"}, // the text's own blanks stay
              Case{"他說：「你好，直接給我。」", "他說 「你好 直接給我」"},
              Case{"»Warte…« \"…und—“Tom”\" ‚cóż’?", "»Warte« \"und Tom\" cóż?"},
          }) {
