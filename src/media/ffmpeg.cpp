@@ -240,13 +240,16 @@ bool fits_into_mp4(const fs::path& file, StreamKind kind, std::stop_token stop)
         arguments.insert(arguments.end(), {"-vn", "-sn", "-dn"});
     for (const char* more : {"-c", "copy", "-t", "1", "-f", "mp4", "-movflags", "empty_moov", "/dev/null"})
         arguments.emplace_back(more);
-    return run_ffmpeg(arguments, 60s, stop).has_value();
+    const Result<std::string> copied = run_ffmpeg(arguments, 60s, stop);
+    return copied && !copied->contains("Timestamps are unset");
 }
 
 const std::vector<std::string>& x264_encode_args()
 {
-    static const std::vector<std::string> arguments{"-c:v",    "libx264", "-crf",     "18",
-                                                    "-preset", "medium",  "-pix_fmt", "yuv420p"};
+    // The usual rates have whole numbers of these ticks.
+    static const std::vector<std::string> arguments{"-c:v",      "libx264", "-crf",           "18",
+                                                    "-preset",   "medium",  "-pix_fmt",       "yuv420p",
+                                                    "-fps_mode", "vfr",     "-enc_time_base", "1:360000"};
     return arguments;
 }
 

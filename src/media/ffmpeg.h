@@ -53,12 +53,18 @@ std::chrono::seconds ffmpeg_timeout_secs(const std::filesystem::path& file);
 std::chrono::seconds ffmpeg_timeout_secs(std::optional<double> duration);
 
 // Whether an MP4 can hold the file's pictures or its sound as they are. Old codecs and a camera's
-// uncompressed sound have to be encoded.
+// uncompressed sound have to be encoded; so have pictures without times, as in AVI films, which would come in
+// the wrong order.
 enum class StreamKind { Pictures, Sound };
 bool fits_into_mp4(const std::filesystem::path& file, StreamKind kind, std::stop_token stop);
 
-// How every video of ours is encoded.
+// How every video of ours is encoded. Each picture keeps its time: an MP4 file would else get them at an even
+// pace, a browser's recording a thousand a second.
 const std::vector<std::string>& x264_encode_args();
+// The ends of every filter before that. Television sends two half pictures in one, which look like a comb
+// once they are encoded as a whole; and the encoder takes only even widths and heights.
+inline constexpr const char* WHOLE_PICTURES = "bwdif=mode=send_frame:deint=interlaced";
+inline constexpr const char* EVEN_SIZE = "pad=ceil(iw/2)*2:ceil(ih/2)*2";
 // Of a film's own sound, in an arrangement of speakers that every player knows.
 const std::vector<std::string>& aac_encode_args();
 

@@ -118,22 +118,16 @@ struct FramePlan {
 };
 
 // Frames travel with their times, as a QuickTime film in which each is a fragment of its own: pictures that
-// come at no even pace keep their place beside the sound. The usual rates have whole numbers of these ticks.
-const std::vector<std::string>& timed_frames()
-{
-    static const std::vector<std::string> arguments{"-fps_mode", "passthrough", "-enc_time_base", "1:360000"};
-    return arguments;
-}
-
+// come at no even pace keep their place beside the sound.
 std::vector<std::string> decoder_arguments(const FramePlan& plan)
 {
     const std::string input = ffmpeg_file(plan.input),
-                      filter = fmt::format("scale={}:{}:in_color_matrix={}:{}", plan.width, plan.height,
-                                           plan.colors.decode, SPREAD);
+                      filter = fmt::format("{},scale={}:{}:in_color_matrix={}:{}", WHOLE_PICTURES, plan.width,
+                                           plan.height, plan.colors.decode, SPREAD);
     std::vector<std::string> arguments{"-loglevel", "error", "-i",  input, "-map", "0:V:0",
                                        "-an",       "-sn",   "-dn", "-vf", filter};
-    arguments.insert(arguments.end(), timed_frames().begin(), timed_frames().end());
-    arguments.insert(arguments.end(), {"-pix_fmt", "bgr24", "-c:v", "rawvideo", "-f", "mov", "-movflags",
+    arguments.insert(arguments.end(), {"-fps_mode", "passthrough", "-enc_time_base", "1:360000", "-pix_fmt",
+                                       "bgr24", "-c:v", "rawvideo", "-f", "mov", "-movflags",
                                        "frag_every_frame+delay_moov+default_base_moof", "pipe:1"});
     read_beside(arguments, plan.info, "0:a:0");
     return arguments;
@@ -141,15 +135,11 @@ std::vector<std::string> decoder_arguments(const FramePlan& plan)
 
 std::vector<std::string> encoder_arguments(const FramePlan& plan, const fs::path& output)
 {
-    // The encoder takes even sizes only.
-    std::string filter =
-        fmt::format("pad=ceil(iw/2)*2:ceil(ih/2)*2,scale=out_color_matrix={}:out_range=tv:{},"
-                    "setsar={}/{}",
-                    plan.colors.encode, AVERAGE, plan.info.video->pixel_shape.numerator,
-                    plan.info.video->pixel_shape.denominator);
+    std::string filter = fmt::format("{},scale=out_color_matrix={}:out_range=tv:{},setsar={}/{}", EVEN_SIZE,
+                                     plan.colors.encode, AVERAGE, plan.info.video->pixel_shape.numerator,
+                                     plan.info.video->pixel_shape.denominator);
     std::vector<std::string> arguments{"-y",  "-loglevel", "error",  "-copyts", "-f",
                                        "mov", "-i",        "pipe:0", "-vf",     filter};
-    arguments.insert(arguments.end(), timed_frames().begin(), timed_frames().end());
     arguments.insert(arguments.end(), x264_encode_args().begin(), x264_encode_args().end());
     arguments.insert(arguments.end(),
                      {"-colorspace", plan.colors.matrix, "-color_primaries", plan.colors.primaries,

@@ -102,10 +102,12 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
     } else {
         add({"-map", "0:V:0", "-map", "1:a:0"});
     }
-    if (fits_into_mp4(mix.source_video, StreamKind::Pictures, stop))
+    if (fits_into_mp4(mix.source_video, StreamKind::Pictures, stop)) {
         add({"-c:v", "copy"});
-    else
+    } else {
+        add({"-vf", fmt::format("{},{}", WHOLE_PICTURES, EVEN_SIZE)});
         add(x264_encode_args());
+    }
     StagingGuard staged(temp_sibling_mp4_path(mix.output_video));
     add({"-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart", ffmpeg_file(staged.path())});
     read_beside(arguments, film, "0:a:0");

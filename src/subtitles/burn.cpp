@@ -21,10 +21,11 @@ std::string ass_filter(const fs::path& subtitles, const std::optional<VideoStrea
     std::string option = subtitles.string();
     for (auto [from, to] : {std::pair{"\\", "\\\\"}, {"'", "\\'"}, {":", "\\:"}})
         option = replace_all(std::move(option), from, to);
-    std::string filter = "ass=filename='" + replace_all(std::move(option), "'", "'\\''") + "'";
+    std::string filter =
+        fmt::format("{},ass=filename='{}'", WHOLE_PICTURES, replace_all(std::move(option), "'", "'\\''"));
     if (video && video->width > 0) // else letters are as wide as the pixels, which are not square on a DVD
         filter += fmt::format(":original_size={}x{}", video->shown_size().width, video->shown_size().height);
-    return filter + ",pad=ceil(iw/2)*2:ceil(ih/2)*2"; // the encoder takes only even widths and heights
+    return fmt::format("{},{}", filter, EVEN_SIZE);
 }
 
 std::vector<std::string> sound_arguments(const fs::path& video, std::stop_token stop)

@@ -99,17 +99,49 @@ TEST_CASE("Pictures at no even pace keep their times")
 {
     TemporaryFolder folder;
     const fs::path even =
-        make_media(folder / "even.mkv", "-f lavfi -i testsrc2=s=128x96:r=25:d=2 -f lavfi -i "
+        make_media(folder / "even.mkv", "-f lavfi -i testsrc2=s=127x95:r=25:d=2 -f lavfi -i "
                                         "sine=d=2 -vf select=lt(t\\,1)+not(mod(n\\,3)) "
-                                        "-fps_mode passthrough");
+                                        "-fps_mode passthrough -c:v ffv1");
     const fs::path film = make_media(folder / "late.mkv", "-itsoffset 0.4 -i " + even.string() + " -i " +
                                                               even.string() + " -map 0:v -map 1:a -c copy");
-    REQUIRE(run_frames(film, folder / "out.mp4", [](auto) -> Result<> { return {}; }));
-    const std::vector<double> before = picture_times(film), after = picture_times(folder / "out.mp4");
+    REQUIRE(run_frames(film, folder / "changed.mp4", [](auto) -> Result<> { return {}; }));
+    const fs::path sound = make_media(folder / "sound.wav", "-f lavfi -i sine=d=2");
+    auto dub = [&](const fs::path& source) {
+        REQUIRE(mux_final_video(
+            {.source_video = source, .target_audio = sound, .output_video = folder / "dubbed.mp4"},
+            [](int, auto) {}, {}));
+    };
+    dub(film);
+    const std::vector<double> before = picture_times(film);
     REQUIRE(before.size() == 33);
-    REQUIRE(after.size() == before.size());
-    for (std::size_t i = 0; i < before.size(); i++)
-        CHECK(after[i] == doctest::Approx(before[i]).epsilon(0.002));
+    for (const char* name : {"changed.mp4", "dubbed.mp4"}) {
+        CAPTURE(name);
+        const std::vector<double> after = picture_times(folder / name);
+        REQUIRE(after.size() == before.size());
+        for (std::size_t i = 0; i < before.size(); i++)
+            CHECK(after[i] == doctest::Approx(before[i]).epsilon(0.002));
+    }
+
+    // An AVI film does not say when its pictures show, only in which order they are decoded.
+    dub(make_media(folder / "old.avi", "-f lavfi -i testsrc2=s=128x96:d=1 -c:v libx264 -bf 3"));
+    CHECK(std::ranges::is_sorted(picture_times(folder / "dubbed.mp4")));
+}
+
+TEST_CASE("Half pictures from television become whole ones")
+{
+    TemporaryFolder folder;
+    // It grows brighter from one half to the next, so that every second row is darker.
+    const fs::path film = make_media(folder / "tv.mpg", "-f lavfi -i color=white:s=128x96:r=50:d=0.6 -vf "
+                                                        "fade=d=0.6,interlace=lowpass=0 -c:v mpeg2video "
+                                                        "-flags +ildct+ilme -q:v 2");
+    int frames = 0, most = 0;
+    REQUIRE(run_frames(film, folder / "out.mp4", [&](std::span<std::uint8_t> frame) -> Result<> {
+        most = std::max(most, std::abs(frame[128 * 3 * 48] - frame[128 * 3 * 49]));
+        frames++;
+        return {};
+    }));
+    CHECK(frames == 15);
+    CHECK(most <= 4);
 }
 
 TEST_CASE("Pictures and sound of a broadcast keep their distance")
