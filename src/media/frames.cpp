@@ -126,9 +126,11 @@ std::vector<std::string> decoder_arguments(const FramePlan& plan)
                                            plan.height, plan.colors.decode, SPREAD);
     std::vector<std::string> arguments{"-loglevel", "error", "-i",  input, "-map", "0:V:0",
                                        "-an",       "-sn",   "-dn", "-vf", filter};
-    arguments.insert(arguments.end(), {"-fps_mode", "passthrough", "-enc_time_base", "1:360000", "-pix_fmt",
-                                       "bgr24", "-c:v", "rawvideo", "-f", "mov", "-movflags",
-                                       "frag_every_frame+delay_moov+default_base_moof", "pipe:1"});
+    // Chapters and a camera's timecode would come as tracks of their own.
+    arguments.insert(arguments.end(),
+                     {"-fps_mode", "passthrough", "-enc_time_base", "1:360000", "-pix_fmt", "bgr24", "-c:v",
+                      "rawvideo", "-f", "mov", "-movflags", "frag_every_frame+delay_moov+default_base_moof",
+                      "-map_chapters", "-1", "-write_tmcd", "0", "pipe:1"});
     read_beside(arguments, plan.info, "0:a:0");
     return arguments;
 }

@@ -55,6 +55,8 @@ TEST_CASE("Videos of every kind keep their shape, colours, length and sound")
     TemporaryFolder folder;
     const std::string blue = "-f lavfi -i color=0x2060c0:s=";
     const std::string tone = " -f lavfi -i sine=440:d=0.4 ";
+    const fs::path chapters = folder / "chapters.txt";
+    REQUIRE(write_file(chapters, ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/10\nSTART=0\nEND=4\n"));
     struct Case {
         const char* name;
         std::string arguments;
@@ -72,6 +74,10 @@ TEST_CASE("Videos of every kind keep their shape, colours, length and sound")
                   242},
              Case{"silent.webm", blue + "320x240:d=0.4 -c:v libvpx-vp9 -cpu-used 8", 320, 240, false},
              Case{"wide%d.mp4", blue + "320x240:d=0.4" + tone + "-vf setsar=16/11", 320, 240},
+             Case{"camera.mov",
+                  blue + "1280x720:d=0.4" + tone + "-i " + chapters.string() +
+                      " -timecode 10:00:00:00 -preset ultrafast -vf scale=out_color_matrix=bt709",
+                  1280, 720},
          }) {
         CAPTURE(c.name);
         fs::path input = make_media(folder / c.name, c.arguments), output = folder / "out.mp4";
