@@ -75,6 +75,13 @@ int mark_after(const PendingEdits& edits)
     return mark;
 }
 
+// The translation then takes over itself what was written.
+bool translates_after(int mark, const Json& record)
+{
+    const FlowStep* translation = find_step(flow_of(project_type_of(record)), "translation");
+    return translation && mark < translation->ordinal;
+}
+
 // ---- The lines of a subtitle project ----
 
 // Only there when the service has corrected the recognised ones.
@@ -144,7 +151,7 @@ Result<> take_edits(const std::string& project_id, EditedLines lines)
         TRY(set_complete_step(project_id, mark));
     }
     TRY(apply_edit_settings(project_id));
-    if (lines == EditedLines::Leave)
+    if (lines == EditedLines::Leave || translates_after(mark, edits.before))
         return {};
     const bool is_subtitled = project_type_of(edits.before) == ProjectType::VideoSubtitle;
     if (is_subtitled && edits.kinds.source)

@@ -3,6 +3,7 @@
 #include "account/signed_in.h"
 #include "media/wav.h"
 #include "pipeline/steps/steps.h"
+#include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "run_fixture.h"
 #include "service/wording.h"
@@ -93,6 +94,27 @@ TEST_CASE("A translation has the lines of the original, also where it splits one
                                    "Where to?", "To the harbour,\nquickly", "All right"});
     CHECK(film.texts(film.target).size() == 6);
     CHECK_FALSE(path_exists(gender_split_map_path(film.project.folder)));
+}
+
+TEST_CASE("What the user wrote while the service had failed stays, and is not asked for")
+{
+    Film film;
+    const fs::path edited = film.project.folder / "srt/target_edit.srt";
+    const std::vector<SrtCue> own = {{1, 1s, 7s, "Schon gesehen? Nein"}, {2, 9s, 10s, "Zum Hafen"}};
+    REQUIRE(write_srt_file(edited, own));
+    snapshot_pre_edit_file(film.original);
+    film.start.service.answer("translate/async", 401, "{}");
+    REQUIRE_FALSE(film.translate());
+    film.start.service.mend();
+    REQUIRE(film.translate());
+    const std::vector<std::string> texts = film.texts(film.target);
+    REQUIRE(texts.size() == 6);
+    CHECK(texts[0] == stand_in_translation("Good morning", "German"));
+    CHECK(texts[1] == own[0].text);
+    CHECK(texts[4] == own[1].text);
+    CHECK(film.start.service.requests("translate/async").back().json()["texts"].size() == 4);
+    CHECK_FALSE(path_exists(edited));
+    CHECK_FALSE(path_exists(pre_edit_path(film.original))); // a discard would tear the two files apart
 }
 
 TEST_CASE("What is no whole translation leaves no file, and says why")

@@ -11,6 +11,7 @@
 #include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/steps/steps.h"
+#include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "translation/gender_split.h"
 #include "translation/source_language.h"
@@ -20,9 +21,9 @@ namespace {
 
 constexpr const char* FAILED = "ERR_TRANSLATION_FAILED";
 
-// A new translation makes these wrong. The editor's copy would bring the old text back.
+// A new translation makes these wrong.
 constexpr std::string_view OLD_TRANSLATION[] = {
-    "srt/target.srt",          "target.srt",       "srt/target_edit.srt", "srt/target.srt.tts_snapshot",
+    "srt/target.srt",          "target.srt",       "srt/target.srt.tts_snapshot",
     "target.srt.tts_snapshot", "voice/_tts_*tmp/", "_tts_*tmp/"};
 
 // What an unfinished translation has so far.
@@ -35,6 +36,29 @@ void forget_kept_batches(const fs::path& project_dir)
 {
     std::error_code ignored;
     fs::remove(kept_batches_path(project_dir), ignored);
+}
+
+fs::path edited_translation(const fs::path& project_dir)
+{
+    return srt_dir(project_dir) / "target_edit.srt";
+}
+
+// What the user wrote while there was no translation, say because the service had failed.
+Result<std::vector<SrtCue>> read_own_lines(const fs::path& project_dir)
+{
+    const fs::path edited = edited_translation(project_dir);
+    if (!path_exists(edited) || has_machine_wording(project_dir)) // else it holds an old translation, too
+        return std::vector<SrtCue>();
+    std::vector<SrtCue> own = TRY(read_srt_file(edited));
+    std::erase_if(own, [](const SrtCue& cue) { return trim(cue.text).empty(); });
+    return own;
+}
+
+const SrtCue* find_own(std::span<const SrtCue> own, const SrtCue& line)
+{
+    auto found = std::ranges::find_if(
+        own, [&](const SrtCue& cue) { return cue.start == line.start && cue.end == line.end; });
+    return found == own.end() ? nullptr : &*found;
 }
 
 struct Languages {
@@ -98,7 +122,7 @@ struct SplitLines {
 
 // Lines with two voices of different gender become two, where each voice is chosen by its gender.
 SplitLines split_shared_lines(const StepContext& context, const Languages& languages,
-                              std::vector<SrtCue> lines)
+                              std::vector<SrtCue> lines, std::span<const SrtCue> own)
 {
     int clone_mode = member_or(context.project, "voice_clone_mode", 0);
     if (!has_several_speakers(context.project) || languages.are_related() ||
@@ -111,8 +135,9 @@ SplitLines split_shared_lines(const StepContext& context, const Languages& langu
                  context.project_dir, speakers.error());
     if (!speakers || !*speakers)
         return {std::move(lines)};
-    const std::vector<PresplitPlan> plans =
+    std::vector<PresplitPlan> plans =
         detect_gender_for_presplit(lines, **speakers, film_voices(context.project_dir), context.stop);
+    std::erase_if(plans, [&](const PresplitPlan& plan) { return find_own(own, lines[plan.position]); });
     std::vector<std::vector<SrtCue>> parts(lines.size());
     std::size_t count = lines.size();
     for (const PresplitPlan& plan : plans) {
@@ -247,15 +272,23 @@ Result<> write_translation(const StepContext& context)
     if (!path_exists(original))
         return coded_failure("ERR_FILE_NOT_FOUND", "Missing original subtitle file");
     std::vector<SrtCue> lines = TRY(take_whole_lines(context.project_dir, original));
+    const std::vector<SrtCue> own = TRY(read_own_lines(context.project_dir));
     clean_outputs(OLD_TRANSLATION, context.project_dir, context.project);
+    std::error_code ignored;
+    if (own.empty()) // the editor would bring the old text back
+        fs::remove(edited_translation(context.project_dir), ignored);
     if (lines.empty())
         return copy_subtitles(original, target);
     const Languages languages = TRY(find_languages(context.project, lines));
     if (languages.are_same())
         return copy_subtitles(original, target);
 
-    SplitLines split = split_shared_lines(context, languages, std::move(lines));
-    std::vector<std::string> translations = TRY(translate(context, texts_of(split.cues), languages));
+    SplitLines split = split_shared_lines(context, languages, std::move(lines), own);
+    std::vector<std::string> texts = texts_of(split.cues);
+    for (std::size_t i = 0; i < texts.size(); i++)
+        if (find_own(own, split.cues[i]))
+            texts[i].clear(); // needs no service
+    std::vector<std::string> translations = TRY(translate(context, texts, languages));
 
     // The map counts only beside files of as many cues as it says: whatever ends the program here, it never
     // speaks of other lines.
@@ -263,8 +296,10 @@ Result<> write_translation(const StepContext& context)
         TRY(write_file_atomic(gender_split_map_path(context.project_dir), pretty_json_text(split.map)));
         TRY(write_srt_file(folder / "original.srt", split.cues));
     }
-    for (std::size_t i = 0; i < split.cues.size(); i++)
-        split.cues[i].text = std::move(translations[i]);
+    for (std::size_t i = 0; i < split.cues.size(); i++) {
+        const SrtCue* written = find_own(own, split.cues[i]);
+        split.cues[i].text = written ? written->text : std::move(translations[i]);
+    }
     return write_srt_file(target, split.cues);
 }
 
@@ -281,5 +316,10 @@ Result<> run_translation_step(const StepContext& context)
 {
     TRY(write_translation(context));
     forget_kept_batches(context.project_dir);
+    // It was made from what the editor left: that is no pending change any more.
+    std::error_code ignored;
+    fs::remove(edited_translation(context.project_dir), ignored);
+    for (const fs::path& file : files_edited_in_place(context.project_dir))
+        fs::remove(pre_edit_path(file), ignored);
     return {};
 }
