@@ -87,9 +87,8 @@ std::string chosen_voice(const Json& project, std::string_view speaker)
 std::string voice_of_speaker(const Json& project, std::string_view speaker)
 {
     const std::string chosen = chosen_voice(project, speaker);
-    if (!chosen.empty() || gender_of_label(speaker) != Gender::Unknown)
-        return chosen;
-    return member_or(given_to(project, speaker), "role", "");
+    const Json given = given_to(project, speaker);
+    return chosen.empty() && was_automatic(given) ? member_or(given, "role", "") : chosen;
 }
 
 std::optional<fs::path> recording_for_all(const fs::path& project_folder, const Json& project,

@@ -23,8 +23,8 @@ bool clones_voices(const Json& project);
 // What the user decided for a speaker, whatever their lines sound like; "": nothing.
 std::string chosen_voice(const Json& project, std::string_view speaker);
 
-// The same, else the built-in voice that an earlier run gave this speaker. Where lines are split by gender,
-// each run gives the parts theirs anew.
+// The same, else the built-in voice that an earlier run gave this speaker, or this part of one whose lines
+// are split by gender.
 std::string voice_of_speaker(const Json& project, std::string_view speaker);
 
 // What the engine imitates for all who have no voice of their own: the film's voices, the one that the

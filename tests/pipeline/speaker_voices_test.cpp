@@ -125,7 +125,10 @@ TEST_CASE("Which voice a speaker gets")
         CHECK(own.voice == voice);
         CHECK(own.reference == reference);
         voices.store(project.id);
-        Json entry = project.record()["speaker_voice_map"]["A"];
+        const Json stored = project.record();
+        if (!own.voice.empty()) // whatever voices the others are given or lose meanwhile
+            CHECK(voice_of_speaker(stored, speaker) == voice);
+        Json entry = stored["speaker_voice_map"]["A"];
         if (entry.is_object() && std::string_view(voice) == "en-ann")
             CHECK(entry["auto"] == true); // so that another voice mode still reaches them
         else

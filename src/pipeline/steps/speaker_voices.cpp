@@ -170,7 +170,7 @@ void SpeakerVoices::store(const std::string& project_id) const
         if (!voices.is_object())
             voices = Json::object();
         for (const auto& [speaker, voice] : m_chosen)
-            if (gender_of_label(speaker) == Gender::Unknown && chosen_voice(record, speaker).empty())
+            if (!without_gender(speaker).empty() && chosen_voice(record, speaker).empty())
                 voices[speaker] = {{"role", voice}, {"ref_audio", nullptr}, {"auto", true}};
     });
     if (!stored)
