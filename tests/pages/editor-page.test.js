@@ -54,6 +54,20 @@ test("The editor gives way to a run, and fills itself when that ends", async () 
     assert(showsLines());
 });
 
+test("Each column names its language, which shapes its characters", async () => {
+    const entries = [{ index: 1, start: 0, end: 1000, text: "直" }];
+    const page = await openPages({
+        path: "/editor/p1",
+        answers: {
+            ...ANSWERS,
+            get_project: () => ({ ...PROJECT, original_lang: "ja", target_language: "zh-TW" }),
+            editor_load_srt: () => ({ success: true, entries }),
+        },
+    });
+    await page.untilDrawn();
+    assert.deepEqual([...page.document.querySelectorAll(".editor-row textarea")].map((box) => box.lang), ["ja", "zh-TW"]);
+});
+
 test("Before a run has written lines, the editor's address opens that run", async () => {
     for (const [written, opened] of [[[], "#/pipeline/p1?autoEditor=1"], [["source"], "#/editor/p1"], [["target"], "#/editor/p1"]]) {
         const page = await openPages({

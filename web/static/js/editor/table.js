@@ -81,9 +81,11 @@ function rowClasses(place) {
 function lineBox(place, column, playLabel) {
     const entry = editedLines()[place][column];
     const label = column === "source" ? t("Source") : t("Translation");
+    const language = column === "source" ? _editorState.originalLang : _editorState.targetLang;
+    const lang = !["auto", "--"].includes(language) && html`lang="${language}"`; // Chinese characters look as in the film
     return html`
         <div class="editor-box">
-            ${growingBox(entry?.text, html`data-column="${column}" aria-label="${label}" spellcheck="false"`)}
+            ${growingBox(entry?.text, html`data-column="${column}" ${lang} aria-label="${label}" spellcheck="false"`)}
             ${playButton(place, column, playLabel, !entry)}
         </div>`;
 }
