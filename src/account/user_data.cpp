@@ -59,10 +59,12 @@ fs::path free_path(const fs::path& wanted)
     return free;
 }
 
+// One elsewhere stays: the next guest works there again, and a link would go whatever is behind it.
 void remove_if_empty(const fs::path& folder)
 {
     std::error_code not_empty;
-    fs::remove(folder, not_empty);
+    if (is_inside(app_data_dir(), folder))
+        fs::remove(folder, not_empty);
 }
 
 // A folder elsewhere without a single file may be the mount point of a disk that is away, which would hide

@@ -364,6 +364,18 @@ TEST_CASE("The guest's work moves to where the account looks, and waits while th
     }
 }
 
+TEST_CASE("A folder that the guest has linked to another disk stays linked")
+{
+    FreshStart start;
+    const fs::path guest = start.home / "lumastra/users/guest";
+    fs::create_directories(start.home / "disk/VideoTrans/film");
+    fs::create_directories(guest);
+    fs::create_directory_symlink(start.home / "disk", guest / "projects");
+    REQUIRE(save_login_session("token", "ann@example.org"));
+    CHECK(fs::exists(user_project_storage_path() / "VideoTrans/film"));
+    CHECK(fs::is_symlink(guest / "projects"));
+}
+
 TEST_CASE("Signing in through the browser")
 {
     FreshStart start;
