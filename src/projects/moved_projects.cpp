@@ -38,8 +38,8 @@ void follow_new_names(const std::vector<MovedPath>& moved)
 
 void follow_moved_files_in(const std::string& id, const std::vector<MovedPath>& moved)
 {
-    std::optional<Json> record = load_project_record(id);
-    if (record && follow_moved_paths(*record, moved))
+    std::optional<StoredProject> project = find_project(id);
+    if (Json record = project ? *project->record : Json(); follow_moved_paths(record, moved))
         if (Result<> saved = change_project(id, [&](Json& stored) { follow_moved_paths(stored, moved); });
             !saved)
             log_warn(LOG, "[ProjectMeta] The paths of project {} are out of date: {}", id, saved.error());

@@ -139,9 +139,12 @@ std::optional<Json> load_project_record(const std::string& id)
     fs::path videos = project->folder / "video";
     record["video_dir"] = (fs::is_directory(videos, error) ? videos : project->folder).string();
     record.erase("source_path");
-    if (is_tool_project(project_type_of(record)))
+    if (is_tool_project(project_type_of(record))) {
         if (auto source = find_source_file(record, project->folder))
             record["source_path"] = source->string();
+        if (auto output = find_tool_output(record, project->folder))
+            record["output_path"] = output->string();
+    }
     return record;
 }
 

@@ -83,6 +83,17 @@ Result<fs::path> find_source_video(const Json& record, const fs::path& project_d
     return video;
 }
 
+std::optional<fs::path> find_tool_output(const Json& record, const fs::path& project_dir)
+{
+    const std::string stored = member_or(record, "output_path", "");
+    const std::size_t inside = stored.rfind("/output/");
+    const fs::path own = inside == stored.npos ? "" : project_dir.string() + stored.substr(inside);
+    for (const fs::path& place : {own, fs::path(stored)})
+        if (path_exists(place))
+            return place;
+    return {};
+}
+
 std::string spoken_language(const Json& record)
 {
     return language_among(record, {"original_lang", "source_language"});

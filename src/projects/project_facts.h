@@ -35,6 +35,10 @@ std::optional<fs::path> find_source_file(const Json& record, const fs::path& pro
 // elsewhere.
 Result<fs::path> find_source_video(const Json& record, const fs::path& project_dir);
 
+// What a tool made, also after the project's folder was moved by hand or its disk got another name. Nothing
+// when it is gone.
+std::optional<fs::path> find_tool_output(const Json& record, const fs::path& project_dir);
+
 // ---- Languages: a code such as "ja" or "zh-TW"; empty when not known ----
 
 // Of the film: as it was heard, else as the user said.

@@ -180,6 +180,17 @@ TEST_CASE_FIXTURE(EmptyStore, "A name that cannot be stored changes nothing")
     CHECK(finished_film() == "pictures");
 }
 
+TEST_CASE_FIXTURE(EmptyStore, "A tool's film is found again when its project's folder was moved by hand")
+{
+    std::string id = create("old", {}, ProjectType::VideoDownload);
+    const fs::path folder = *project_dir_by_id(id), film = folder / "output/title/film.mp4";
+    fs::create_directory(film.parent_path());
+    REQUIRE(write_file(film, "pictures"));
+    REQUIRE(update_project_fields(id, {{"output_path", film.string()}}));
+    fs::rename(folder, folder.parent_path() / "new");
+    CHECK(*read_file(load_project_record(id)->at("output_path")) == "pictures");
+}
+
 TEST_CASE_FIXTURE(EmptyStore, "Names")
 {
     std::string id = create("taken");
