@@ -161,11 +161,13 @@ Result<> check_projects_folder()
     const bool is_ours = is_inside(app_data_dir(), folder); // where it is made when it is needed
     if (is_ours)
         fs::create_directories(folder, ignored);
-    const bool is_mount_point = !is_ours && fs::is_empty(folder, ignored) && had_projects(folder);
-    if (path_exists(folder) && !is_mount_point)
+    std::error_code unreadable; // as after its disk was pulled out
+    const bool is_empty = fs::is_empty(folder, unreadable);
+    const bool is_mount_point = !is_ours && is_empty && had_projects(folder);
+    if (!unreadable && !is_mount_point)
         return {};
     const fs::path elsewhere = fs::read_symlink(folder, ignored);
-    return coded_failure("ERR_PROJECTS_FOLDER_MISSING", "{}",
+    return coded_failure(ErrorKind::Unreadable, "ERR_PROJECTS_FOLDER_MISSING", "{}",
                          (elsewhere.empty() ? folder : elsewhere).string());
 }
 

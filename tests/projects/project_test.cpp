@@ -305,6 +305,7 @@ TEST_CASE_FIXTURE(EmptyStore, "A record that cannot be read for a moment is not 
     REQUIRE(write_file(folder / "project.json", changed.dump()));
     {
         NoFileOpens trouble;
+        CHECK_FALSE(check_projects_folder()); // else a list would look as if there were none
         CHECK_FALSE(load_project_record(id));
         CHECK(update_project_status(id, ProjectStatus::Failed).error().kind == ErrorKind::Unreadable);
         CHECK(delete_project_files(id).error().kind == ErrorKind::Unreadable);
