@@ -19,6 +19,7 @@
 #include "download/ytdlp.h"
 #include "media/ffmpeg.h"
 #include "media/probe.h"
+#include "net/url.h"
 #include "projects/project.h"
 #include "settings/config.h"
 
@@ -145,7 +146,7 @@ void RunningDownload::follow(std::stop_token program_ends)
 
 void RunningDownload::read_output(std::string_view line)
 {
-    log_info(LOG, "[Download] yt-dlp: {}", line);
+    log_info(LOG, "[Download] yt-dlp: {}", mask_url_credentials(line));
     m_file.read(line);
     if (std::optional<ProgressLine> progress = parse_progress_line(line)) {
         note_progress(*progress);
@@ -157,8 +158,9 @@ void RunningDownload::read_output(std::string_view line)
 void RunningDownload::read_errors(std::string_view line)
 {
     constexpr std::size_t KEPT = 4096;
-    log_info(LOG, "[Download] [{}] stderr: {}", m_record.id, line);
-    m_errors.append(line).append("\n");
+    const std::string shown = mask_url_credentials(line);
+    log_info(LOG, "[Download] [{}] stderr: {}", m_record.id, shown);
+    m_errors.append(shown).append("\n");
     if (m_errors.size() > KEPT)
         m_errors.erase(0, m_errors.size() - KEPT);
 }
@@ -380,7 +382,8 @@ Result<std::string> start_download(DownloadRequest request, std::stop_token stop
 {
     log_info(SERVICE_LOG,
              "[Download] start_download called: url={}, title={}, formatId={}, qualityLabel={}, projectId={}",
-             request.url, request.title, request.format_id, request.quality_label, request.project_id);
+             mask_url_credentials(request.url), request.title, request.format_id, request.quality_label,
+             request.project_id);
     fs::path base = TRY(base_folder(request.project_id));
     std::error_code error;
     fs::create_directories(base, error);

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "download/share_text.h"
 #include "download/ytdlp.h"
+#include "net/url.h"
 
 namespace {
 
@@ -92,7 +93,7 @@ Result<VideoInfo> fetch_video_info(const std::string& ytdlp, const std::string& 
     if (result->exit_code != 0) {
         std::string errors = replace_invalid_utf8(result->errors);
         log_warn(RUNNER_LOG, "[Download] yt-dlp exited Some({}) while parsing: {}", result->exit_code,
-                 trim(errors));
+                 mask_url_credentials(trim(errors)));
         return download_error(map_ytdlp_error(errors, run.uses_proxy));
     }
     return parse_video_info(replace_invalid_utf8(result->output));
