@@ -1,5 +1,7 @@
 #include "base/error_text.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 
 std::string format_error_text(std::string_view code, std::string_view message)
@@ -24,12 +26,20 @@ std::optional<CodedError> parse_error_code(std::string_view text)
 
 ErrorText text_for_user(ErrorText error)
 {
-    constexpr std::string_view CODE = "ERR_DISK_FULL";
+    struct DiskTrouble {
+        ErrorKind kind;
+        std::string_view code, text;
+    };
+    constexpr DiskTrouble TROUBLES[] = {
+        {ErrorKind::DiskFull, "ERR_DISK_FULL", "The disk is full"},
+        {ErrorKind::DiskReadOnly, "ERR_DISK_READ_ONLY", "The disk is read-only"},
+    };
+    const auto* trouble = std::ranges::find(TROUBLES, error.kind, &DiskTrouble::kind);
     auto coded = parse_error_code(error);
-    if (error.kind != ErrorKind::DiskFull || (coded && coded->code == CODE))
+    if (trouble == std::end(TROUBLES) || (coded && coded->code == trouble->code))
         return error;
     std::string_view reason = coded ? coded->message : std::string_view(error);
-    return {format_error_text(CODE, fmt::format("The disk is full: {}", reason)), ErrorKind::DiskFull};
+    return {format_error_text(trouble->code, fmt::format("{}: {}", trouble->text, reason)), error.kind};
 }
 
 ErrorText user_cancelled_error()

@@ -36,7 +36,7 @@ template <class... Args>
         ErrorText(format_error_text(code, fmt::format(message, std::forward<Args>(args)...)), kind));
 }
 
-// As the user gets it: a full disk has one text, wherever and with whatever words it struck.
+// As the user gets it: a full or read-only disk has one text, wherever and with whatever words it struck.
 ErrorText text_for_user(ErrorText error);
 
 // How a cancelled step or run ends, in place of an error. Its kind is ErrorKind::Cancelled.

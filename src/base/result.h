@@ -15,6 +15,7 @@ enum class ErrorKind {
     Cancelled, // the job's token was stopped
     Passing,   // the same may well succeed a little later: a busy service, a broken connection
     DiskFull,
+    DiskReadOnly,
     OutOfMemory,
     Unreadable,    // a file that is there could not be read: nothing is known of what it holds
     UnusableModel, // the files of a neural model are there and do not load

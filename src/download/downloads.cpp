@@ -337,7 +337,7 @@ Result<std::string> start_in(const fs::path& base, const DownloadRequest& reques
     fs::path folder = last ? fs::path(last->download_dir) : base / download_folder_name(request.title, id);
     if (Result<> made = make_folder(folder); !made) {
         log_error(LOG, "[Download] failed to create download directory {}: {}", folder, made.error());
-        return download_error("ERR_PROJECT_DIR_FAILED");
+        return download_error("ERR_PROJECT_DIR_FAILED", made.error().kind);
     }
     DownloadRecord record{
         .id = id,
@@ -397,8 +397,8 @@ Result<std::string> start_download(DownloadRequest request, std::stop_token stop
     (void)update_project_status(request.project_id, ProjectStatus::Processing);
     Result<std::string> id = start_in(base, request, stop);
     if (!id)
-        store_project_fields_surely(request.project_id,
-                                    {{"status", ProjectStatus::Failed}, {"error_message", id.error()}});
+        store_project_fields_surely(request.project_id, {{"status", ProjectStatus::Failed},
+                                                         {"error_message", text_for_user(id.error())}});
     return id;
 }
 

@@ -134,7 +134,7 @@ std::optional<ErrorKind> ffmpeg_failure(int exit_code, std::string_view text)
         return ErrorKind::DiskFull;
     if (exit_code == 0 && !text.contains("Error writing trailer") && !text.contains("Error closing file"))
         return {};
-    return ErrorKind::Other;
+    return text.contains("Read-only file system") ? ErrorKind::DiskReadOnly : ErrorKind::Other;
 }
 
 const std::string& ffmpeg_path()

@@ -190,7 +190,7 @@ Result<> rename_project_files(const std::string& id, const std::string& name)
         if (Result<> moved = move_folder(project->folder, target); !moved)
             return parse_error_code(moved.error())
                        ? std::move(moved)
-                       : coded_failure("ERR_PROJECT_DIR_FAILED",
+                       : coded_failure(moved.error().kind, "ERR_PROJECT_DIR_FAILED",
                                        "Failed to rename project. Please close any open previews or audio "
                                        "playback and try again.");
     const std::vector<MovedPath> moved{{project->folder, target}};

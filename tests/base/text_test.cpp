@@ -32,6 +32,14 @@ TEST_CASE("Error texts are taken apart at the first bracket")
     }
 }
 
+TEST_CASE("A disk that takes nothing is told in one way, whatever was to be written")
+{
+    const ErrorText error = coded_failure("ERR_SAVE", "Not saved: {}", system_error(EROFS)).error();
+    const ErrorText told = text_for_user(error);
+    CHECK(told == "[ERR_DISK_READ_ONLY] The disk is read-only: Not saved: Read-only file system");
+    CHECK(text_for_user(told) == told);
+}
+
 TEST_CASE("Unicode text")
 {
     CHECK(to_lower("İ ΟΔΟΣ") == "i̇ οδος"); // one letter becomes two, the last sigma is another

@@ -53,6 +53,7 @@ TEST_CASE("A failed run says why")
     constexpr const char* FULL = "Error writing trailer of a.mp4: No space left on device";
     CHECK(ffmpeg_failure(0, FULL) == ErrorKind::DiskFull); // as it ends then
     CHECK(ffmpeg_failure(0, "Error closing file a.mp4: Input/output error") == ErrorKind::Other);
+    CHECK(ffmpeg_failure(1, "/disk/a.mp4: Read-only file system") == ErrorKind::DiskReadOnly);
     CHECK_FALSE(ffmpeg_failure(0, "frame=   50 fps=0.0 q=-1.0 Lsize= 136kB"));
 }
 
