@@ -232,7 +232,7 @@ void BatchQueue::record_outcome(const Film& film, const Result<>& result, const 
         } else {
             item.status = BatchItemStatus::Failed;
             item.current_step = "Failed";
-            item.error_message = result.error();
+            item.error_message = text_for_user(result.error());
         }
     });
     std::lock_guard lock(m_lock);
