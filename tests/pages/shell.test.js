@@ -212,7 +212,12 @@ test("A run that the program's end broke off is offered at the next start", asyn
         openPages({ storage: { app_recovery_data: snapshot }, answers: { get_project: () => ({ id: "p1", status }) } });
     const second = await openAgain(19);
     second.window.renderPipeline = ([id]) => (second.opened = id);
+    const field = second.document.body.appendChild(second.document.createElement("input"));
+    field.focus();
     await second.settle(2100);
+    assert.equal(second.document.querySelector(".modal"), null); // Enter would answer it
+    field.blur();
+    await second.settle(600);
     assert.match(second.text(".modal__message"), /unfinished video processing task/);
     second.click("[data-action=confirm]");
     await second.settle(100);

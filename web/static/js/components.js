@@ -182,6 +182,11 @@ function modalIcon(type) {
     return html`<span class="modal__icon modal__icon--${look}">${icon(name, 24)}</span>`;
 }
 
+// For dialogs that come of themselves: the next keys of whoever types would answer them.
+async function untilNobodyTypes() {
+    while (document.activeElement?.matches("input, textarea")) await sleep(500);
+}
+
 // Answers true or false. What destroys something is of the type "danger": Enter then takes nothing away.
 function showConfirm(
     message,

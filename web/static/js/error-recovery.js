@@ -59,6 +59,7 @@ class ErrorRecovery {
         const run = snapshot?.pipelineState;
         if (run?.status !== "running" || Date.now() - snapshot.timestamp > RECOVERY_AGE_MS) return;
         await sleep(2000);
+        await untilNobodyTypes();
         // Who found the way alone is not asked, nor who has started the queue again.
         if (router.path() === `/pipeline/${run.projectId}` || runningProjectId) return;
         // It may go on all the while, if only the page was loaded anew.

@@ -80,6 +80,7 @@ async function attachUpdater() {
 async function checkForUpdates(showUpToDate) {
     try {
         const update = await host.invoke("check_for_updates");
+        if (!showUpToDate) await untilNobodyTypes();
         if (update) showUpdateDialog(update);
         else if (showUpToDate) toast(t("You are up to date"));
     } catch (error) {
