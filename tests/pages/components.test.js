@@ -49,7 +49,13 @@ test("Dialogs answer however they are closed", async () => {
 
 test("Enter alone destroys nothing", async () => {
     const page = await openPages();
-    for (const question of ['showConfirm("Sure?", { type: "danger" })', 'deleteProject({ id: "p1" })', 'askBeforeQuitting("pipeline")']) {
+    for (const question of [
+        'showConfirm("Sure?", { type: "danger" })',
+        'deleteProject({ id: "p1" })',
+        'askBeforeQuitting("pipeline")',
+        'showUpdateDialog({ version: "2.0.0" })', // comes on its own, while somebody types
+        '(runningProjectId = "p1", startUpdateInstall())', // whose restart ends the run
+    ]) {
         page.run(question);
         await page.settle(50);
         assert("modalClose" in page.document.activeElement.dataset, question);

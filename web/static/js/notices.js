@@ -102,7 +102,7 @@ function showUpdateDialog({ version, date, body }) {
                 <div class="progress-bar"><div class="progress-bar__fill"></div></div>
             </div>`,
         footer: html`
-            <button type="button" class="btn btn-secondary" data-modal-close>${t("Remind me later")}</button>
+            <button type="button" class="btn btn-secondary" data-modal-close data-autofocus>${t("Remind me later")}</button>
             <button type="button" class="btn btn-primary" data-action="install">${t("Update now")}</button>`,
         staysOpen: true,
         onClose: () => {
@@ -113,6 +113,9 @@ function showUpdateDialog({ version, date, body }) {
 }
 
 async function startUpdateInstall() {
+    const question = t("A task is still running. Quit anyway?"); // the new version starts at once
+    const options = { type: "danger", confirmText: t("Update now"), staysOpen: true };
+    if (runningProjectId && !(await showConfirm(question, options))) return;
     setUpdateButton(false);
     try {
         await host.invoke("download_and_install_update");
