@@ -113,6 +113,8 @@ TEST_CASE("What the user wrote while the service had failed stays, and is not as
     CHECK(texts[1] == own[0].text);
     CHECK(texts[4] == own[1].text);
     CHECK(film.start.service.requests("translate/async").back().json()["texts"].size() == 4);
+    CHECK(*read_json_file(film.project.folder / MACHINE_WORDING) ==
+          Json({texts[0], "", texts[2], texts[3], "", texts[5]}));
     CHECK_FALSE(path_exists(edited));
     CHECK_FALSE(path_exists(pre_edit_path(film.original))); // a discard would tear the two files apart
 }

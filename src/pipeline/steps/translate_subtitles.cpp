@@ -298,9 +298,13 @@ Result<> write_translation(const StepContext& context)
     }
     for (std::size_t i = 0; i < split.cues.size(); i++) {
         const SrtCue* written = find_own(own, split.cues[i]);
-        split.cues[i].text = written ? written->text : std::move(translations[i]);
+        split.cues[i].text = written ? written->text : translations[i];
     }
-    return write_srt_file(target, split.cues);
+    TRY(write_srt_file(target, split.cues));
+    if (own.empty())
+        return {};
+    // The editor then knows the user's own lines, and leaves them when the whole film is translated again.
+    return write_file_atomic(context.project_dir / MACHINE_WORDING, json_text(Json(translations)));
 }
 
 }
