@@ -49,9 +49,9 @@ Result<> extract_audio_wav(const fs::path& video, const fs::path& wav, const Med
     // Mixed as integers, a film with six channels would lose more than half of its level, in case all of them
     // are loud at once; the limiter sees to that moment.
     const std::string stereo = fmt::format("{}:ochl=stereo:osf=flt,{}", KEEP_TIMES, LIMITER);
-    std::vector<std::string> arguments = {
-        "-y",      "-i",        ffmpeg_file(video),        "-vn", "-af", stereo, "-ar", "44100",
-        "-acodec", "pcm_s16le", ffmpeg_file(staged.path())};
+    std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(video), "-map", info.sound};
+    arguments.insert(arguments.end(),
+                     {"-af", stereo, "-ar", "44100", "-acodec", "pcm_s16le", ffmpeg_file(staged.path())});
     read_beside(arguments, info, "0:V:0");
     TRY(run_ffmpeg_with_progress(arguments, duration, progress, limit, stop));
     if (!path_exists(staged.path()))

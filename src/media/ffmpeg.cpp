@@ -231,16 +231,12 @@ std::chrono::seconds ffmpeg_timeout_secs(std::optional<double> duration)
     return std::chrono::seconds(std::llround(std::clamp(4 * *duration + 60, 120.0, most)));
 }
 
-bool fits_into_mp4(const fs::path& file, StreamKind kind, std::stop_token stop)
+bool fits_into_mp4(const fs::path& file, const std::string& stream, std::stop_token stop)
 {
-    std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(file)};
-    if (kind == StreamKind::Pictures)
-        arguments.insert(arguments.end(), {"-map", "0:V:0"}); // "V" is no cover picture
-    else
-        arguments.insert(arguments.end(), {"-vn", "-sn", "-dn"});
-    for (const char* more : {"-c", "copy", "-t", "1", "-f", "mp4", "-movflags", "empty_moov", "/dev/null"})
-        arguments.emplace_back(more);
-    const Result<std::string> copied = run_ffmpeg(arguments, 60s, stop);
+    const Result<std::string> copied =
+        run_ffmpeg({"-y", "-i", ffmpeg_file(file), "-map", stream, "-c", "copy", "-t", "1", "-f", "mp4",
+                    "-movflags", "empty_moov", "/dev/null"},
+                   60s, stop);
     return copied && !copied->contains("Timestamps are unset");
 }
 

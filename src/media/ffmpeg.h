@@ -52,11 +52,10 @@ Result<> run_ffmpeg_with_progress(const std::vector<std::string>& arguments, dou
 std::chrono::seconds ffmpeg_timeout_secs(const std::filesystem::path& file);
 std::chrono::seconds ffmpeg_timeout_secs(std::optional<double> duration);
 
-// Whether an MP4 can hold the file's pictures or its sound as they are. Old codecs and a camera's
-// uncompressed sound have to be encoded; so have pictures without times, as in AVI films, which would come in
-// the wrong order.
-enum class StreamKind { Pictures, Sound };
-bool fits_into_mp4(const std::filesystem::path& file, StreamKind kind, std::stop_token stop);
+// Whether an MP4 can hold a file's stream as it is, such as "0:V:0", the first pictures that are no cover.
+// Old codecs and a camera's uncompressed sound have to be encoded; so have pictures without times, as in AVI
+// films, which would come in the wrong order.
+bool fits_into_mp4(const std::filesystem::path& file, const std::string& stream, std::stop_token stop);
 
 // How every video of ours is encoded. Each picture keeps its time: an MP4 file would else get them at an even
 // pace, a browser's recording a thousand a second.

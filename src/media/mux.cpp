@@ -102,7 +102,7 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
     } else {
         add({"-map", "0:V:0", "-map", "1:a:0"});
     }
-    if (fits_into_mp4(mix.source_video, StreamKind::Pictures, stop)) {
+    if (fits_into_mp4(mix.source_video, "0:V:0", stop)) {
         add({"-c:v", "copy"});
     } else {
         add({"-vf", fmt::format("{},{}", WHOLE_PICTURES, EVEN_SIZE)});

@@ -186,10 +186,12 @@ MediaInfo parse_media_info(std::string_view text)
 {
     MediaInfo info;
     bool in_video = false; // the lines below a stream's own belong to it
+    int sounds = 0, best_sound = -1;
     for (std::string_view line : split_lines(text)) {
         line = trim(line);
         if (line.starts_with("Duration:")) {
             // A file's name may hold a line like this one; the real one comes after the name.
+            sounds = 0, best_sound = -1;
             info = {.is_duration_estimated = text.contains("Estimating duration from bitrate"),
                     .is_broadcast = text.contains("Input #0, mpeg")};
             std::string_view time = trim(line.substr(9));
@@ -202,7 +204,15 @@ MediaInfo parse_media_info(std::string_view text)
             in_video = !info.video && video != std::string_view::npos && !line.contains("(attached pic)");
             if (in_video)
                 info.video = read_video_stream(line.substr(video + 9));
-            info.has_audio |= line.contains(": Audio: ");
+            if (line.contains(": Audio: ")) {
+                // Television announces tracks that it never sends.
+                const int rank = line.contains(" 0 channels") ? 0 : line.contains("(default)") ? 2 : 1;
+                if (rank > best_sound)
+                    info.sound = fmt::format("0:a:{}", sounds);
+                best_sound = std::max(best_sound, rank);
+                sounds++;
+                info.has_audio = true;
+            }
         } else if (constexpr std::string_view ROTATION = "displaymatrix: rotation of ";
                    in_video && line.starts_with(ROTATION)) {
             line.remove_prefix(ROTATION.size());

@@ -34,6 +34,9 @@ struct MediaInfo {
     bool is_duration_estimated = false; // from the bit rate: may be far off
     std::optional<VideoStream> video;   // the first that is no cover picture
     bool has_audio = false;
+    // The one that players play: the first marked as default, else the first. ffmpeg alone takes the one with
+    // the most channels, perhaps another language.
+    std::string sound = "0:a:0";
     bool is_broadcast = false; // as television sends it: an MPEG stream
 };
 

@@ -118,7 +118,7 @@ private:
         std::error_code error;
         const double free = static_cast<double>(fs::space(m_project_dir, error).available);
         double needed = least_room(true);
-        if (!error && free < needed && !fits_into_mp4(m_video, StreamKind::Pictures, m_stop))
+        if (!error && free < needed && !fits_into_mp4(m_video, "0:V:0", m_stop))
             needed = least_room(false);
         if (error || free >= needed)
             return {};

@@ -28,9 +28,9 @@ std::string ass_filter(const fs::path& subtitles, const std::optional<VideoStrea
     return fmt::format("{},{}", filter, EVEN_SIZE);
 }
 
-std::vector<std::string> sound_arguments(const fs::path& video, std::stop_token stop)
+std::vector<std::string> sound_arguments(const fs::path& video, const MediaInfo& film, std::stop_token stop)
 {
-    if (fits_into_mp4(video, StreamKind::Sound, stop))
+    if (fits_into_mp4(video, film.sound, stop))
         return {"-c:a", "copy"};
     return aac_encode_args();
 }
@@ -51,9 +51,9 @@ Result<> burn_subtitles_task(const fs::path& video, const fs::path& subtitles, c
 
     (void)make_folder(output.parent_path()); // old projects have none for videos
     StagingGuard staged(temp_sibling_mp4_path(output));
-    std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(video), "-vf",
-                                          ass_filter(subtitles, film.video)};
-    for (const auto& more : {sound_arguments(video, stop), x264_encode_args(),
+    std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(video), "-map", "0:V:0"};
+    arguments.insert(arguments.end(), {"-map", film.sound + "?", "-vf", ass_filter(subtitles, film.video)});
+    for (const auto& more : {sound_arguments(video, film, stop), x264_encode_args(),
                              std::vector<std::string>{"-movflags", "+faststart", ffmpeg_file(staged.path())}})
         arguments.insert(arguments.end(), more.begin(), more.end());
 

@@ -18,10 +18,14 @@ TEST_CASE("What ffmpeg says about a file")
   Stream #0:1[0x1](und): Video: hevc (Main 10) (hvc1 / 0x31637668), yuv420p10le(tv, bt2020nc/bt2020/arib-std-b67), 1920x1080 [SAR 4:3 DAR 64:27], 1916 kb/s, 29.97 fps, 30 tbr, 15360 tbn (default)
     Side data:
       displaymatrix: rotation of -90.00 degrees
-  Stream #0:2[0x2](und): Audio: aac (LC) (mp4a / 0x6134706D), 44100 Hz, mono, fltp, 69 kb/s (default)
+  Stream #0:2: Audio: mp2 ([3][0][0][0] / 0x0003), 0 channels
+  Stream #0:3(eng): Audio: ac3, 48000 Hz, 5.1(side), fltp, 448 kb/s
+  Stream #0:4[0x2](und): Audio: aac (LC) (mp4a / 0x6134706D), 44100 Hz, mono, fltp, 69 kb/s (default)
+  Stream #0:5(deu): Audio: aac (LC), 48000 Hz, 5.1, fltp (default)
 )");
     CHECK(phone.duration == 62.5);
     CHECK(phone.has_audio);
+    CHECK(phone.sound == "0:a:2");
     REQUIRE(phone.video);
     CHECK(phone.video->width == 1080); // upright
     CHECK(phone.video->height == 1920);
