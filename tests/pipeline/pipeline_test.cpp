@@ -43,8 +43,9 @@ void make_files(const RunFixture& project, std::initializer_list<const char*> fi
 
 std::string texts_of(const fs::path& subtitles)
 {
+    const std::vector<SrtCue> lines = read_srt_file(subtitles).value();
     std::vector<std::string> texts;
-    for (const SrtCue& line : read_srt_file(subtitles).value())
+    for (const SrtCue& line : lines)
         texts.push_back(line.text);
     return fmt::format("{}", fmt::join(texts, ", "));
 }
