@@ -196,17 +196,26 @@ BatchItem* BatchQueue::find_item(const std::string& id)
 
 Result<> BatchQueue::batch_remove_item(const std::string& id)
 {
+    BatchItem removed;
+    std::ptrdiff_t place = 0;
     {
         std::lock_guard lock(m_lock);
-        const BatchItem* item = find_item(id);
+        BatchItem* item = find_item(id);
         if (!item)
             return failure("Item not found");
         if (item->status == BatchItemStatus::Running)
             return failure("Cannot remove a running item");
-        m_queue.items.erase(m_queue.items.begin() + (item - m_queue.items.data()));
+        place = item - m_queue.items.data();
+        removed = std::move(*item);
+        m_queue.items.erase(m_queue.items.begin() + place);
     }
-    save();
-    return {};
+    Result<> written = write_file();
+    if (!written) { // it would be made after the next start
+        std::lock_guard lock(m_lock);
+        m_queue.items.insert(m_queue.items.begin() + std::min(place, std::ssize(m_queue.items)),
+                             std::move(removed));
+    }
+    return written;
 }
 
 Result<> BatchQueue::batch_retry_item(const std::string& id)

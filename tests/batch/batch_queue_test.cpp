@@ -198,6 +198,7 @@ TEST_CASE_FIXTURE(Fixture, "The queue outlives the program, and a damaged file i
     fs::remove(file);
     fs::create_directories(file / "in its place"); // so that nothing can be stored
     CHECK_FALSE(queue->batch_enqueue({film("four.mp4")}, config));
+    CHECK_FALSE(queue->batch_remove_item(item(0).id));
     CHECK(story() == "three pending");
 }
 
