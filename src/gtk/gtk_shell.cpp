@@ -252,8 +252,10 @@ public:
     void request_exit(int code) override
     {
         post_to_gtk([this, code] {
-            if (!m_is_ending && m_handlers.may_exit(code))
+            if (!m_is_ending && m_handlers.may_exit(code)) {
+                m_page_may_stay = true;
                 end(code);
+            }
         });
     }
 
@@ -329,7 +331,8 @@ private:
     std::vector<std::unique_ptr<Window>> m_windows; // used on the GTK thread alone
     std::vector<gint64> m_page_crashes;             // when, in microseconds; only the latest
     int m_exit_code = 0;
-    bool m_is_ending = false;
+    guint m_last_words_timer = 0;
+    bool m_is_ending = false, m_page_may_stay = false;
 };
 
 void RealGtkShell::answer_page(WebKitURISchemeRequest* request)
@@ -377,25 +380,36 @@ WebKitWebView* RealGtkShell::on_driver_wants_view(WebKitAutomationSession*, gpoi
     return main ? main->view : nullptr;
 }
 
-// The page may still hold what the user typed a moment ago. One that does not answer cannot keep the program.
+// The page may still hold what the user typed a moment ago. One that does not answer cannot keep the program;
+// one that cannot save it asks what to do, unless a signal ends us.
 void RealGtkShell::save_last_words()
 {
     Window* main = find(MAIN_WINDOW);
     if (!main)
         return end_main_loop();
-    auto on_time_over = [](gpointer self) -> gboolean {
-        static_cast<RealGtkShell*>(self)->end_main_loop();
+    auto on_time_over = [](gpointer data) -> gboolean {
+        auto* self = static_cast<RealGtkShell*>(data);
+        self->m_last_words_timer = 0;
+        self->end_main_loop();
         return G_SOURCE_REMOVE;
     };
-    auto on_saved = [](GObject* view, GAsyncResult* result, gpointer self) {
-        if (JSCValue* value =
-                webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view), result, nullptr))
+    auto on_saved = [](GObject* view, GAsyncResult* result, gpointer data) {
+        auto* self = static_cast<RealGtkShell*>(data);
+        bool is_refused = false;
+        if (JSCValue* value = webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view),
+                                                                                    result, nullptr)) {
+            is_refused = jsc_value_is_boolean(value) && !jsc_value_to_boolean(value);
             g_object_unref(value);
-        static_cast<RealGtkShell*>(self)->end_main_loop();
+        }
+        if (!is_refused || !self->m_page_may_stay || self->m_last_words_timer == 0)
+            return self->end_main_loop();
+        g_source_remove(std::exchange(self->m_last_words_timer, 0));
+        self->m_is_ending = false;
+        log_warn(LOG, "[Window] The page holds what cannot be saved; staying open");
     };
-    g_timeout_add(TIME_FOR_LAST_WORDS_MS, on_time_over, this);
-    webkit_web_view_call_async_javascript_function(main->view, "await window.saveLastWords?.()", -1, nullptr,
-                                                   nullptr, nullptr, nullptr, on_saved, this);
+    m_last_words_timer = g_timeout_add(TIME_FOR_LAST_WORDS_MS, on_time_over, this);
+    webkit_web_view_call_async_javascript_function(main->view, "return await window.saveLastWords?.()", -1,
+                                                   nullptr, nullptr, nullptr, nullptr, on_saved, this);
 }
 
 // Until its page has drawn itself, a window shows its own colour.
@@ -593,6 +607,7 @@ void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminat
 gboolean RealGtkShell::on_end_signal(RealGtkShell* shell)
 {
     log_info(LOG, "[Window] Asked to end by a signal");
+    shell->m_page_may_stay = false;
     shell->end(0);
     return G_SOURCE_CONTINUE;
 }

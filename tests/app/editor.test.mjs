@@ -1,7 +1,7 @@
 // The subtitle editor as a user works in it, with the files that a run has left.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import test from "node:test";
 
 import { makeHome, openLumastra } from "./lumastra.mjs";
@@ -101,4 +101,25 @@ test("What was edited is on disk at every moment, and a discard takes it all bac
     assert.deepEqual(source(), before);
     assert.deepEqual(target(), []);
     assert.equal(speakers()[1], "SPEAKER_00");
+});
+
+test("The window stays open while it holds words that cannot be saved", async (t) => {
+    const app = await openLumastra(t);
+    const { id, folder } = await makeTranslatedProject(app);
+    await app.run("router.navigate(arguments[0])", `/editor/${id}`);
+    await app.waitFor(box(1, "target"));
+    renameSync(`${folder}/srt`, `${folder}/away`);
+    writeFileSync(`${folder}/srt`, "a file in its place");
+    await app.type(box(1, "target"), "Mühe");
+    app.closeWindow();
+    await app.waitForText("You have unsaved changes. Discard them and leave?");
+    await app.waitFor(".modal [data-autofocus]:focus");
+    await app.press("Enter");
+    await app.waitUntil('return !document.querySelector(".modal [data-autofocus]")');
+
+    rmSync(`${folder}/srt`);
+    renameSync(`${folder}/away`, `${folder}/srt`);
+    app.closeWindow();
+    await app.waitForEnd();
+    assert.equal(texts(`${folder}/srt/target_edit.srt`)[1], "Mühe");
 });

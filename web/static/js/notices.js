@@ -22,6 +22,19 @@ async function askBeforeQuitting(work) {
     host.invoke("quit_answer", { accept }).catch((error) => console.error("[Quit] Not answered:", error));
 }
 
+// Their page could not save them, say because the disk is full.
+async function askToGiveUpWords() {
+    if (isAskingToQuit) return;
+    isAskingToQuit = true;
+    const page = currentPage;
+    const question = t("You have unsaved changes. Discard them and leave?");
+    const accept = await showConfirm(question, { type: "danger", confirmText: t("Quit"), staysOpen: true });
+    isAskingToQuit = false;
+    if (!accept) return;
+    page.onLeave = null;
+    NativeBridge.quitApp();
+}
+
 // --- Models that are fetched when they are first needed ---
 
 const announcedModels = new Set();

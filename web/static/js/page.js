@@ -37,16 +37,18 @@ function leavePage() {
 
 function sayFarewell() {
     const { onLeave } = currentPage;
-    currentPage.onLeave = null;
     const farewell = (async () => onLeave?.())().catch((error) => console.error("[Page] Not saved:", error));
     farewells.add(farewell);
     farewell.then(() => farewells.delete(farewell));
+    return farewell;
 }
 
-// The window calls this before the program ends.
+// The window calls this before the program ends. Answers whether it may: what cannot be saved is the user's to give up.
 async function saveLastWords() {
-    if (currentPage) sayFarewell();
+    const isSaved = (await (currentPage && sayFarewell())) !== false;
+    if (!isSaved) askToGiveUpWords();
     await untilSaved();
+    return isSaved;
 }
 
 // Ends when all that pages had to save is saved. For those that read what may have been written a moment ago.
@@ -56,7 +58,7 @@ async function untilSaved() {
 
 // Draws the page in place of the one before, or another view under the same address. `markup` is one element.
 //   actions      what the clicks on it do: see onActions
-//   onLeave      saves what must not be lost; may take its time
+//   onLeave      saves what must not be lost; may take its time, and answers false where it failed
 //   onLanguage   puts the page into another language; without it the page is opened anew
 // A field with "data-autofocus" has the focus at first; WebKit would give it to one with "autofocus" once more, when the
 // user types elsewhere already.

@@ -201,8 +201,11 @@ function drawEditorPage() {
             actions: EDITOR_ACTIONS,
             onLeave: () => {
                 editor.document.endTyping();
-                // A run that begins while somebody types is quicker than their last word.
-                return editor.document.save().catch((error) => toast(displayError(error, t("Save failed")), "error"));
+                return editor.document.save().catch((error) => {
+                    // A run that begins while somebody types is quicker than their last word.
+                    toast(displayError(error, t("Save failed")), "error");
+                    return false;
+                });
             },
             onLanguage: drawEditorPage,
         },
