@@ -5,7 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "base/words.h"
+#include "language/words.h"
 
 using std::chrono::milliseconds;
 

@@ -8,7 +8,7 @@
 #include <unicode/uchar.h>
 
 #include "base/text.h"
-#include "base/words.h"
+#include "language/words.h"
 
 namespace {
 

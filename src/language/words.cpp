@@ -1,4 +1,4 @@
-#include "base/words.h"
+#include "language/words.h"
 
 #include <memory>
 

@@ -1,0 +1,10 @@
+// What a character's script says about the text around it.
+#pragma once
+
+#include <string_view>
+
+bool is_chinese_or_kana(char32_t character);
+bool contains_chinese_or_kana(std::string_view text);
+
+// Letters of scripts that put no blanks between words: those, Thai, Khmer, ...; Korean does.
+bool is_written_without_blanks(char32_t character);
