@@ -118,6 +118,19 @@ function whileOpen(promise) {
     });
 }
 
+// A film that leaves the page would keep its decoder: some 50 MB each.
+new MutationObserver((changes) => {
+    const removed = changes.flatMap(({ removedNodes }) => [...removedNodes]).filter((node) => node.querySelectorAll);
+    const videos = removed.flatMap((node) => (node.matches("video") ? [node] : [...node.querySelectorAll("video")]));
+    videos.filter((video) => !video.isConnected).forEach(releaseVideo);
+}).observe(document.documentElement, { childList: true, subtree: true });
+
+function releaseVideo(video) {
+    video.pause();
+    video.removeAttribute("src");
+    video.load();
+}
+
 function sleep(milliseconds) {
     return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

@@ -70,6 +70,7 @@ const VideoPreview = {
             await this._load(projectId, "original", original, originalPlaceholder);
             await this.waitForReady(original); // two decoders never start together
         }
+        if (!target.isConnected) return;
         if (this.hasTargetVideo(project)) {
             await this._load(projectId, "target", target, targetPlaceholder);
         } else {
@@ -77,7 +78,7 @@ const VideoPreview = {
             targetPlaceholder?.classList.remove("hidden");
             this._say(targetPlaceholder, `${t("Video not yet generated")} (${t("Current progress")}: ${getStatusLabel(project.status)})`);
         }
-        this.attachSeekSync(state, ids);
+        if (target.isConnected) this.attachSeekSync(state, ids);
     },
 
     // While synced, a seek of the one paused video moves the other along.
@@ -123,12 +124,7 @@ const VideoPreview = {
     // Frees the decoders. For the moment when the page is left.
     releaseVideos(ids = this.IDS) {
         const { original, target } = this._elements(ids);
-        for (const video of [original, target]) {
-            if (!video) continue;
-            video.pause();
-            video.removeAttribute("src");
-            video.load();
-        }
+        [original, target].filter(Boolean).forEach(releaseVideo);
     },
 
     _elements: (ids) =>
@@ -142,6 +138,7 @@ const VideoPreview = {
     async _load(projectId, videoType, video, placeholder) {
         try {
             const url = await this.resolveSource(projectId, videoType);
+            if (!video.isConnected) return; // the page was left: nothing would end a film that begins now
             if (url) this.attach(video, placeholder, url);
             else this._say(placeholder, t("The video is no longer there"));
         } catch (error) {
