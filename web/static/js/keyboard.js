@@ -23,9 +23,8 @@ document.addEventListener("keydown", (event) => {
     if (!modifier || event.altKey) return;
     const key = event.key.toLowerCase();
     if (["z", "y"].includes(key) && event.target.matches?.("input, textarea")) {
-        // The web view has no keys of its own for this.
         event.preventDefault();
-        document.execCommand(key === "z" && !event.shiftKey ? "undo" : "redo");
+        stepThroughTyping(event.target, key === "z" && !event.shiftKey ? "undo" : "redo");
         return;
     }
     if (key === "f" && !event.shiftKey) {

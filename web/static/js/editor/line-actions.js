@@ -99,10 +99,11 @@ function mergeLineUp(place) {
     }
 }
 
+// Never a text, where Ctrl+Z takes back what was typed and not this.
 function focusLineAction(place, action) {
     const row = _editorState.list.row(place);
-    const button = row.querySelector(`[data-action=${action}]`);
-    (button.disabled ? row.querySelector("textarea") : button).focus({ preventScroll: true });
+    const button = row.querySelector(`[data-action=${action}]:not(:disabled)`) ?? row.querySelector("button:not(:disabled)");
+    button.focus({ preventScroll: true });
 }
 
 function splitLineInTwo(place, button) {
