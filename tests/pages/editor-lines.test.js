@@ -57,6 +57,11 @@ test("Where the times tell nothing, the position does", () => {
     const halfMerged = [...film(100, 2000), ...film(400).slice(200)];
     assert.equal(count(film(400), halfMerged).at(-1).join(), "s399,s399");
     assert.equal(count(film(162), film(100, 1620)).length, 100);
+    // So do subtitles without the film's opening, or with one that nobody heard.
+    for (const missing of [30, 150]) {
+        const pairs = [count(film(400), film(400).slice(missing)), count(film(400).slice(missing), film(400))];
+        for (const each of pairs) assert.deepEqual(each, texts(400).slice(missing).map((place) => [`s${place}`, `s${place}`]));
+    }
     // Two of four is enough, one is not.
     const late = (...places) => film(4).map((each, place) => (places.includes(place) ? entry(90000 + place, 90001 + place, "x") : each));
     assert.equal(count(film(4), late(2, 3)).length, 2);

@@ -3,6 +3,7 @@
 
 const _PAIR_BAND = 60;
 const _PAIR_MAX_DRIFT = 20;
+const FILM_TIMES_SHARE = 2 / 3; // lines that only happen to meet share less
 const PAIR_WORTH = 1e11; // more than all that follows together: the number of pairs counts first
 const COMMON_START_WORTH = 1e6; // then beginning together: a translation of two lines stands beside the first of them
 
@@ -44,17 +45,19 @@ function choosePairs(sources, targets) {
     // A translation fresh from the service.
     if (sources.length === targets.length && spoken.join() === translated.join()) return byPlace();
     const pairs = _alignByTimeline(spoken, translated);
-    // A whole half that was merged in pairs drifts too, but begins and ends with the film.
-    const bothEndsFit = [0, -1].every((end) => _overlapMs(spoken.at(end), translated.at(end)) > 0);
     const drift = _medianDriftRow(pairs, sources.length, targets.length);
-    if (2 * pairs.length >= count && (bothEndsFit || Math.abs(drift) <= _PAIR_MAX_DRIFT)) return pairs;
+    // Where an opening is missing, or half of the film was merged in pairs, they drift too, but lie upon one another.
+    const hasFilmTimes = sharedTime(pairs, spoken, translated) > count * FILM_TIMES_SHARE;
+    if (2 * pairs.length >= count && (hasFilmTimes || Math.abs(drift) <= _PAIR_MAX_DRIFT)) return pairs;
     console.warn(`[Editor] The translation has other times: ${pairs.length} pairs in ${sources.length} lines, drift ${drift.toFixed(1)}`);
     return byPlace();
 }
 
 // The pairs that do not cross and are most, and among these those that overlap longest. Only so many translations
-// around a line's share of the list are looked at, so that the work grows with the film and not with its square.
+// around those of the same time are looked at, so that the work grows with the film and not with its square.
 function _alignByTimeline(sources, targets) {
+    const starts = targets.map(([start]) => start).sort((one, other) => one - other);
+    let centre = 0; // so many begin before this line
     const rows = []; // rows[i]: the best that the first i sources reach, for the numbers of targets from `low` on
     const bestOf = ({ low, best }, count) => best[Math.max(0, Math.min(count - low, best.length - 1))];
     const pairWorth = (above, source, count) => {
@@ -65,7 +68,7 @@ function _alignByTimeline(sources, targets) {
         return bestOf(above, count - 1) + PAIR_WORTH + worth;
     };
     for (let row = 0; row <= sources.length; row++) {
-        const centre = Math.round((row * targets.length) / (sources.length || 1));
+        while (centre < targets.length && starts[centre] < sources[row - 1]?.[0]) centre++;
         const low = Math.max(0, Math.min(centre - _PAIR_BAND, targets.length));
         const high = Math.min(targets.length, Math.max(centre + _PAIR_BAND, low));
         const best = new Float64Array(high - low + 1);
@@ -89,6 +92,15 @@ function _alignByTimeline(sources, targets) {
         else count--;
     }
     return pairs.reverse();
+}
+
+// The number of pairs, of which each counts by the share of its shorter line that lies upon the other.
+function sharedTime(pairs, sources, targets) {
+    const share = ([source, target]) => {
+        const [one, other] = [sources[source], targets[target]];
+        return _overlapMs(one, other) / Math.min(one[1] - one[0], other[1] - other[0]);
+    };
+    return pairs.reduce((sum, pair) => sum + share(pair), 0);
 }
 
 // How far the paired translations stand from where their share of the list would put them.
