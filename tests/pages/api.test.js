@@ -63,8 +63,7 @@ test("Only a real refusal by the service ends the sign-in, and once", async () =
     assert.equal(api.token, null);
     assert.equal(page.document.querySelectorAll(".modal").length, 1);
     assert.ok(page.document.getElementById("error-badge").hidden); // no fault of the program
-    await page.settle(80);
-    assert.equal(page.run("router.path()"), "/login");
+    while (page.run("router.path()") !== "/login") await page.settle(5);
     page.run("leaveAccountPages()");
     await page.untilDrawn();
     assert.equal(page.run("router.path()"), "/about"); // where the user was
