@@ -23,9 +23,17 @@ constexpr std::u32string_view ORDINAL_NOUNS[] = {
     U"September", U"Oktober", U"November", U"Dezember", U"Jahrhundert", U"Weltkrieg", U"Stock", U"Klasse",
 };
 
+bool is_lower(char32_t c)
+{
+    return u_isULowercase(static_cast<UChar32>(c));
+}
+bool is_upper(char32_t c)
+{
+    return u_isUUppercase(static_cast<UChar32>(c));
+}
 bool is_cased(char32_t c)
 {
-    return u_isULowercase(static_cast<UChar32>(c)) || u_isUUppercase(static_cast<UChar32>(c));
+    return is_lower(c) || is_upper(c);
 }
 bool is_digit(char32_t c)
 {
@@ -49,7 +57,8 @@ class Marks
 public:
     explicit Marks(std::u32string_view text)
         : m_text(text),
-          m_is_greek(std::ranges::any_of(text, [](char32_t c) { return c >= 0x391 && c <= 0x3C9; }))
+          m_is_greek(std::ranges::any_of(text, [](char32_t c) { return c >= 0x391 && c <= 0x3C9; })),
+          m_has_capitals(std::ranges::count_if(text, is_upper) > 1)
     {}
 
     bool next()
@@ -78,10 +87,14 @@ public:
     {
         if (std::ranges::none_of(m_marks, [&](char32_t c) { return is_sentence_end(c); }) || is_in_word())
             return false;
-        const bool goes_on = u_isULowercase(static_cast<UChar32>(first_letter_behind()));
+        const bool goes_on = is_lower(first_letter_behind());
         if (!is_dot(m_marks.back()))
             return !(goes_on && m_is_quoted); // "Stop!" he said.
-        return !goes_on && !(m_marks == U"." && is_part_of_name());
+        if (m_marks != U".")
+            return !goes_on;
+        // Some texts have no capitals but the first.
+        const bool is_number = m_begin > 0 && is_digit(m_text[m_begin - 1]);
+        return !(goes_on && (m_has_capitals || is_number)) && !is_part_of_name();
     }
     bool end_clause() const { return m_marks != U"." && !is_in_word(); }
 
@@ -142,13 +155,13 @@ private:
                    });
         // An initial; but "You and I.", "É.", "Это Я."
         const char32_t initial = word.back();
-        return !rest.empty() && (word.size() == 1 || word[word.size() - 2] == U'.') &&
-               u_isUUppercase(static_cast<UChar32>(initial)) &&
+        return !rest.empty() && (word.size() == 1 || word[word.size() - 2] == U'.') && is_upper(initial) &&
                !std::u32string_view(U"IÉЯ").contains(initial);
     }
 
     std::u32string_view m_text;
     bool m_is_greek; // whose question mark is a semicolon
+    bool m_has_capitals;
     std::u32string_view m_marks;
     std::size_t m_begin = 0, m_end = 0; // with closing quotes
     std::size_t m_follower = 0;         // the first visible character behind

@@ -19,8 +19,7 @@ constexpr double ADJACENT = 0.02;
 constexpr double LEAST_GAP = 0.05; // shorter ones have no middle worth to cut in
 constexpr double LEAST_PIECE = 0.3;
 
-constexpr std::u32string_view SPLIT_MARKS = U"，。！？；、…,.!?;";
-constexpr std::size_t MARK_REACH = 3; // characters
+constexpr std::size_t CUT_REACH = 2; // words; the times are not exact
 
 double to_seconds(milliseconds time)
 {
@@ -125,84 +124,19 @@ std::optional<std::size_t> character_spoken_at(double seconds, std::span<const S
            static_cast<std::size_t>(std::llround(static_cast<double>(behind->to - behind->from) * share));
 }
 
-class LineText
-{
-public:
-    explicit LineText(std::string_view text)
-        : m_text(to_code_points(text)), m_words(word_starts(m_text)), m_has_blanks(m_text.contains(U' '))
-    {}
-    std::size_t word_count() const { return m_words.size(); }
-    std::size_t word_at(std::size_t character) const
-    {
-        return static_cast<std::size_t>(std::ranges::upper_bound(m_words, character) - m_words.begin()) - 1;
-    }
-    // Spoken at an even pace, counted in words or, where no blanks part them, in characters.
-    std::size_t character_at(double share) const
-    {
-        auto part_of = [&](std::size_t count) {
-            return static_cast<std::size_t>(std::llround(share * static_cast<double>(count)));
-        };
-        if (!m_has_blanks)
-            return part_of(m_text.size());
-        return part_of(word_count()) < word_count() ? m_words[part_of(word_count())] : m_text.size();
-    }
-
-    // The first of the words `from` to `to` that follows a mark close to `character`; else `word`.
-    std::size_t word_after_mark(std::size_t word, std::size_t character, std::size_t from,
-                                std::size_t to) const
-    {
-        std::size_t nearest = MARK_REACH;
-        for (std::size_t i = from; i <= to && !m_has_blanks; i++) {
-            const std::size_t start = m_words[i];
-            const std::size_t distance = std::max(start, character) - std::min(start, character);
-            if (distance < nearest && SPLIT_MARKS.contains(m_text[start - 1])) {
-                nearest = distance;
-                word = i;
-            }
-        }
-        return word;
-    }
-
-    std::string text_of(std::size_t first_word, std::size_t end_word) const
-    {
-        const std::size_t begin = m_words[first_word];
-        const std::size_t end = end_word < word_count() ? m_words[end_word] : m_text.size();
-        return std::string(trim(to_utf8(std::u32string_view(m_text).substr(begin, end - begin))));
-    }
-
-private:
-    std::u32string m_text;
-    std::vector<std::size_t> m_words; // where they begin
-    bool m_has_blanks;
-};
-
 // One text more than boundaries; none when it cannot be divided.
 std::vector<std::string> divide_text(const SrtCue& line, std::span<const SpokenSpan> spans,
                                      std::span<const double> boundaries)
 {
-    const LineText text(line.text);
-    if (text.word_count() <= boundaries.size())
-        return {};
+    const std::u32string text = to_code_points(line.text);
     const double start = to_seconds(line.start), duration = to_seconds(line.end) - start;
-    std::vector<std::size_t> cuts = {0}; // words that begin a piece
-    for (std::size_t i = 0; i < boundaries.size(); i++) {
-        const std::size_t first = cuts.back() + 1;
-        const std::size_t last = text.word_count() - (boundaries.size() - i); // one for each later piece
-        auto character = character_spoken_at(boundaries[i], spans);
-        if (!character || text.word_at(*character) < first || text.word_at(*character) > last)
-            character = text.character_at((boundaries[i] - start) / duration);
-        const std::size_t word = std::clamp(text.word_at(*character), first, last);
-        cuts.push_back(text.word_after_mark(word, *character, first, last));
+    std::vector<std::size_t> places;
+    for (double boundary : boundaries) {
+        const double evenly = (boundary - start) / duration * static_cast<double>(text.size());
+        places.push_back(character_spoken_at(boundary, spans).value_or(std::llround(evenly)));
     }
-    cuts.push_back(text.word_count());
-
-    std::vector<std::string> pieces;
-    for (std::size_t i = 1; i < cuts.size(); i++) {
-        pieces.push_back(text.text_of(cuts[i - 1], cuts[i]));
-        if (std::ranges::all_of(to_code_points(pieces.back()), is_punctuation_char))
-            return {};
-    }
-    return pieces;
+    const std::vector<std::size_t> cuts = likely_cuts(text, places, CUT_REACH);
+    return cuts.empty() ? std::vector<std::string>() : cut_text(text, cuts);
 }
 
 }

@@ -4,7 +4,9 @@
 #include <cmath>
 
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
+#include "language/sentences.h"
 #include "language/words.h"
 
 using std::chrono::milliseconds;
@@ -18,10 +20,7 @@ constexpr double LEAST_LINE = 4;
 constexpr double LEAST_OVERLAP = 0.5;
 constexpr double LEAST_PART = 1;
 
-constexpr std::u32string_view SPLIT_PUNCTUATION = U"，。？！、；：”…,.?!;:";
-constexpr std::u32string_view CLOSING_MARKS = U"\"'”’」』）》】)]»";
-constexpr std::u32string_view SENTENCE_ENDS = U".?!。？！…";
-constexpr std::size_t PUNCTUATION_REACH = 6; // characters
+constexpr std::size_t CUT_REACH = 2; // words; the times are not exact
 
 double to_seconds(milliseconds time)
 {
@@ -31,66 +30,6 @@ double to_seconds(milliseconds time)
 milliseconds to_cue_time(double seconds)
 {
     return milliseconds(std::llround(seconds * 1000));
-}
-
-// Korean has them.
-bool is_written_without_blanks(std::u32string_view text)
-{
-    return std::ranges::any_of(text, [](char32_t c) {
-        return (c >= 0x3040 && c <= 0x30FF) || (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF);
-    });
-}
-
-// Where the text is cut of which `share` was spoken: behind a mark nearby, else between words.
-std::size_t cut_between_characters(std::u32string_view text, double share)
-{
-    if (text.size() < 2)
-        return text.size();
-    auto middle = static_cast<std::size_t>(std::lround(share * static_cast<double>(text.size())));
-    middle = std::clamp<std::size_t>(middle, 1, text.size() - 1);
-    auto behind_mark = [&](std::size_t at) -> std::size_t {
-        if (at == 0 || at >= text.size() || !SPLIT_PUNCTUATION.contains(text[at]))
-            return 0;
-        while (at < text.size() && (SPLIT_PUNCTUATION.contains(text[at]) || CLOSING_MARKS.contains(text[at])))
-            at++;
-        return at;
-    };
-    for (std::size_t distance = 0; distance <= PUNCTUATION_REACH; distance++)
-        for (std::size_t at : {middle + distance, middle - std::min(distance, middle)})
-            if (std::size_t cut = behind_mark(at))
-                return cut;
-    const std::vector<std::size_t> words = word_starts(text);
-    auto nearest = std::ranges::min_element(
-        words, {}, [&](std::size_t word) { return word > middle ? word - middle : middle - word; });
-    return nearest == words.end() ? middle : *nearest;
-}
-
-bool ends_sentence(std::u32string_view word)
-{
-    while (!word.empty() && CLOSING_MARKS.contains(word.back()))
-        word.remove_suffix(1);
-    return !word.empty() && SENTENCE_ENDS.contains(word.back());
-}
-
-// The same for a text with blanks: behind the last sentence that ends before, else at a blank.
-std::size_t cut_between_words(std::u32string_view text, double share)
-{
-    std::vector<std::size_t> starts; // of words
-    for (std::size_t at = 0; at < text.size(); at++)
-        if (!is_white_space(text[at]) && (at == 0 || is_white_space(text[at - 1])))
-            starts.push_back(at);
-    if (starts.size() < 2)
-        return text.size();
-    auto middle = static_cast<std::size_t>(std::lround(share * static_cast<double>(starts.size())));
-    middle = std::clamp<std::size_t>(middle, 1, starts.size() - 1);
-    for (std::size_t word = middle; word > 0; word--) {
-        std::u32string_view before = text.substr(starts[word - 1], starts[word] - starts[word - 1]);
-        while (is_white_space(before.back()))
-            before.remove_suffix(1);
-        if (ends_sentence(before))
-            return starts[word];
-    }
-    return starts[middle];
 }
 
 struct Segment {
@@ -158,31 +97,22 @@ std::vector<SrtCue> gender_split_subtitles(const SrtCue& cue, const PresplitPlan
 {
     const std::u32string text = to_code_points(cue.text);
     const double start = to_seconds(cue.start), length = to_seconds(cue.end) - start;
-    auto cut_at = is_written_without_blanks(text) ? cut_between_characters : cut_between_words;
-
+    std::vector<std::size_t> places;
+    for (double time : plan.split_times)
+        places.push_back(saturate<std::size_t>((time - start) / length * static_cast<double>(text.size())));
+    const std::vector<std::size_t> cuts = likely_cuts(text, places, CUT_REACH);
+    if (cuts.empty()) {
+        log_warn(LOG, "[Pipeline] Subtitle {} has too few words for a gender split — keeping it unsplit",
+                 cue.index);
+        return {cue};
+    }
     std::vector<SrtCue> parts;
-    std::size_t from = 0;
     milliseconds begin = cue.start;
-    for (std::size_t i = 0; i < plan.genders.size(); i++) {
-        bool is_last = i == plan.split_times.size();
-        double share = is_last || length <= 0 ? 1 : (plan.split_times[i] - start) / length;
-        std::size_t to = is_last ? text.size() : cut_at(text, share);
-        if (to <= from) { // each part gets a word at least
-            const std::vector<std::size_t> words = word_starts(text);
-            auto next = std::ranges::upper_bound(words, from);
-            to = next == words.end() ? text.size() : *next;
-        }
-        std::string piece(trim(to_utf8(std::u32string_view(text).substr(from, to - from))));
-        if (std::ranges::none_of(to_code_points(piece), is_alphanumeric)) {
-            log_warn(LOG,
-                     "[Pipeline] Gender split for subtitle {} produced an empty part — keeping it unsplit",
-                     cue.index);
-            return {cue};
-        }
-        milliseconds end = is_last ? cue.end : to_cue_time(plan.split_times[i]);
+    for (std::string& piece : cut_text(text, cuts)) {
+        const std::size_t i = parts.size();
+        const milliseconds end = i < plan.split_times.size() ? to_cue_time(plan.split_times[i]) : cue.end;
         parts.push_back({cue.index * 1000 + static_cast<int>(i), begin, end, std::move(piece),
                          plan.speaker + (plan.genders[i] == Gender::Male ? "__MALE" : "__FEMALE")});
-        from = to;
         begin = end;
     }
     return parts;
@@ -213,8 +143,7 @@ std::vector<SrtCue> merge_presplit_children(std::span<const SrtCue> cues, std::s
             continue;
         }
         SrtCue& line = lines.back();
-        bool blankless = is_written_without_blanks(to_code_points(line.text + cues[i].text));
-        line.text += (blankless ? "" : " ") + cues[i].text;
+        line.text = join_texts(line.text, cues[i].text);
         line.end = cues[i].end;
     }
     return lines;
