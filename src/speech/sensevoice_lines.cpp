@@ -5,6 +5,9 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "language/sentences.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -15,15 +18,7 @@ constexpr double LONGEST_PIECE = 19.5; // leaves room for the lead-in
 constexpr double LEAD_IN = 0.5;        // before the first word, which the detector notices late
 constexpr double CHUNK_GAP = 0.05;
 
-constexpr double LONGEST_LINE = 5;
 constexpr double PAUSE = 1.2; // ends a line
-constexpr std::size_t FULL_LINE = 25;
-constexpr std::u32string_view LINE_ENDS = U"，。？！,.?!;；、…";
-
-struct Line {
-    std::string text;
-    double start = 0, end = 0;
-};
 
 std::vector<SpeechSegment> cut_long_speech(std::span<const SpeechSegment> speech, double duration)
 {
@@ -50,59 +45,56 @@ std::string token_display_text(const std::string& token)
     return token.starts_with(WORD_START) ? " " + token.substr(WORD_START.size()) : token;
 }
 
-bool ends_line(char32_t character)
-{
-    return LINE_ENDS.contains(character);
-}
-
-std::vector<Line> collect_lines(std::span<const TimedToken> tokens)
-{
-    std::vector<Line> lines;
-    Line line;
-    auto close = [&](double end) {
-        if (std::string_view text = trim(line.text); !text.empty())
-            lines.push_back({std::string(text), line.start, end});
-        line = {};
-    };
-    for (std::size_t i = 0; i < tokens.size(); i++) {
-        const auto& [time, text] = tokens[i];
-        const std::u32string characters = to_code_points(text);
-        bool shows_nothing =
-            std::ranges::all_of(characters, [](char32_t c) { return ends_line(c) || is_white_space(c); });
-        if (shows_nothing && trim(line.text).empty())
-            continue;
-        if (!line.text.empty() && time - line.start > LONGEST_LINE)
-            close(tokens[i - 1].time);
-        if (line.text.empty())
-            line.start = time;
-        line.text += text;
-        bool pause_follows = i + 1 < tokens.size() && tokens[i + 1].time - time > PAUSE;
-        if (character_count(line.text) >= FULL_LINE || ends_line(characters.back()) || pause_follows)
-            close(time);
-    }
-    if (!tokens.empty())
-        close(tokens.back().time);
-    return lines;
-}
-
-// A token's time is where it begins, so a line needs some time behind its last one.
-void space_lines(std::vector<Line>& lines)
-{
-    double previous_end = 0;
-    for (std::size_t i = 0; i < lines.size(); i++) {
-        Line& line = lines[i];
-        double end = line.end + 0.3;
-        if (i + 1 < lines.size())
-            end = std::min(end, std::max(lines[i + 1].start - 0.05, line.end));
-        line.start = std::max(line.start, previous_end);
-        line.end = std::max(end, line.start + 0.2);
-        previous_end = line.end;
-    }
-}
-
 std::chrono::milliseconds to_milliseconds(double seconds)
 {
     return std::chrono::milliseconds(std::llround(seconds * 1000));
+}
+
+bool has_word(std::u32string_view text)
+{
+    return std::ranges::any_of(text, is_alphanumeric);
+}
+
+// The clauses of what was said without a pause.
+void add_lines(std::span<const TimedToken> tokens, std::vector<TimedSegment>& lines)
+{
+    std::u32string text;
+    std::vector<std::size_t> places; // where tokens begin
+    for (const TimedToken& token : tokens) {
+        places.push_back(text.size());
+        text += to_code_points(token.text);
+    }
+    std::vector<std::size_t> ends = clause_ends(text);
+    ends.push_back(text.size());
+    std::size_t begin = 0;
+    for (std::size_t end : ends) {
+        while (begin < end && is_white_space(text[begin]))
+            begin++;
+        auto time_at = [&](std::size_t character) {
+            auto token =
+                std::ranges::upper_bound(places, std::min(begin + character, end - 1)) - places.begin() - 1;
+            return to_milliseconds(tokens[static_cast<std::size_t>(token)].time);
+        };
+        if (std::u32string_view clause = std::u32string_view(text).substr(begin, end - begin);
+            has_word(clause))
+            std::ranges::move(readable_segments(clause, time_at), std::back_inserter(lines));
+        begin = end;
+    }
+}
+
+// A token's time is where it begins, so a line needs some time behind its last one.
+void space_lines(std::vector<TimedSegment>& lines)
+{
+    auto previous_end = 0ms;
+    for (std::size_t i = 0; i < lines.size(); i++) {
+        TimedSegment& line = lines[i];
+        auto end = line.end + 300ms;
+        if (i + 1 < lines.size())
+            end = std::min(end, std::max(lines[i + 1].start - 50ms, line.end));
+        line.start = std::max(line.start, previous_end);
+        line.end = std::max(end, line.start + 200ms);
+        previous_end = line.end;
+    }
 }
 
 }
@@ -150,10 +142,15 @@ std::vector<TimedToken> place_tokens(std::span<const std::string> tokens, std::s
 
 std::vector<TimedSegment> build_lines(std::span<const TimedToken> tokens)
 {
-    std::vector<Line> lines = collect_lines(tokens);
+    std::vector<TimedSegment> lines;
+    std::size_t begin = 0;
+    for (std::size_t i = 1; i <= tokens.size(); i++)
+        // A mark behind a pause belongs to what was said before.
+        if (i == tokens.size() ||
+            (tokens[i].time - tokens[i - 1].time > PAUSE && has_word(to_code_points(tokens[i].text)))) {
+            add_lines(tokens.subspan(begin, i - begin), lines);
+            begin = i;
+        }
     space_lines(lines);
-    std::vector<TimedSegment> segments;
-    for (const Line& line : lines)
-        segments.push_back({line.text, to_milliseconds(line.start), to_milliseconds(line.end)});
-    return segments;
+    return lines;
 }

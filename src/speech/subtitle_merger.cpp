@@ -1,10 +1,14 @@
 #include "speech/subtitle_merger.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "language/sentences.h"
+#include "media/wav.h"
+#include "subtitles/srt.h"
 
 using namespace std::chrono_literals;
 
@@ -13,56 +17,130 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::services::subtitle_merger";
 
 constexpr auto LONGEST_GAP = 500ms;
+constexpr auto TOUCHING = 200ms;
 constexpr auto LONGEST_SENTENCE = 10s;
 constexpr std::size_t LONGEST_TEXT = 200; // characters
-constexpr std::u32string_view SENTENCE_ENDS = U"。！？；.!?;";
-constexpr std::u32string_view CLAUSE_ENDS = U"，、,.";
+constexpr float SILENCE = 0.01F;          // of full scale
 
-bool is_punctuation(char32_t character)
+// What recognisers learned from the ends of videos, and say where nobody speaks.
+constexpr std::string_view CLOSING_PHRASES[] = {
+    "you",
+    "you you",
+    "bye",
+    "bye bye",
+    "thank you",
+    "thank you for watching",
+    "thank you so much for watching",
+    "thanks for watching",
+    "thanks for your viewing",
+    "thank you for your viewing",
+    "subtitles",
+    "谢谢观看",
+    "感谢观看",
+    "謝謝觀看",
+    "感謝觀看",
+    "谢谢大家",
+    "ご視聴ありがとうございました",
+    "시청해주셔서 감사합니다",
+    "vielen dank",
+    "vielen dank fürs zuschauen",
+    "merci",
+    "merci d'avoir regardé cette vidéo",
+    "gracias",
+    "gracias por ver el video",
+    "obrigado por assistir",
+    "grazie per la visione",
+    "продолжение следует",
+    "спасибо за просмотр",
+    "izlediğiniz için teşekkürler",
+    "dziękuję za uwagę",
+    "شكرا للمشاهدة",
+};
+constexpr std::string_view CREDITS[] = {
+    // a name follows
+    "subtitles by", "by subtitles", "transcribed by", "untertitel", "sous-titres", "subtítulos", "legendas",
+    "sottotitoli",  "ondertitel",   "napisy",         "субтитры",   "altyazı",     "字幕",       "자막",
+};
+
+std::u32string letters_of(std::string_view text)
 {
-    return SENTENCE_ENDS.contains(character) || CLAUSE_ENDS.contains(character);
+    std::u32string letters = to_code_points(to_lower(text));
+    std::erase_if(letters, [](char32_t c) { return !is_alphanumeric(c); });
+    return letters;
 }
 
-// Where the sentence that begins with the first cue ends.
-std::size_t length_of_sentence(std::span<const SrtCue> cues)
+bool is_closing_phrase(std::string_view text)
 {
-    std::size_t characters = character_count(cues[0].text);
-    for (std::size_t next = 1; next < cues.size(); next++) {
-        const SrtCue& last = cues[next - 1];
-        characters += character_count(cues[next].text);
-        std::u32string text = to_code_points(trim(last.text));
-        if (cues[next].start - last.end > LONGEST_GAP || cues[next].end - cues[0].start > LONGEST_SENTENCE ||
-            characters > LONGEST_TEXT || (!text.empty() && SENTENCE_ENDS.contains(text.back())))
-            return next;
+    const std::u32string letters = letters_of(text);
+    return std::ranges::any_of(CLOSING_PHRASES, [&](auto phrase) { return letters == letters_of(phrase); }) ||
+           std::ranges::any_of(CREDITS, [&](auto credit) { return letters.starts_with(letters_of(credit)); });
+}
+
+bool is_silent(const WavReader& sound, const SrtCue& cue)
+{
+    auto frame_at = [&](std::chrono::milliseconds time) {
+        const auto frame = static_cast<std::uint64_t>(std::max<std::int64_t>(time.count(), 0)) *
+                           sound.format().sample_rate / 1000;
+        return std::min(frame, sound.frames_present());
+    };
+    const std::uint64_t begin = frame_at(cue.start), end = frame_at(cue.end);
+    auto samples = sound.read_mono(begin, end - begin);
+    return samples && std::ranges::all_of(*samples, [](float sample) { return std::abs(sample) < SILENCE; });
+}
+
+void remove_invented_closings(std::vector<SrtCue>& cues, const std::filesystem::path& sound_file)
+{
+    auto sound = WavReader::open(sound_file);
+    if (!sound) {
+        log_warn(LOG, "[SubtitleMerger] Closing phrases stay: {}", sound.error());
+        return;
     }
-    return cues.size();
+    std::erase_if(cues,
+                  [&](const SrtCue& cue) { return is_closing_phrase(cue.text) && is_silent(*sound, cue); });
 }
 
-// What stands between two parts of a sentence.
-std::string_view joint(char32_t before, char32_t after, std::string_view language)
+std::string join_cues(std::string_view text, std::string_view next, bool paused)
 {
-    bool writes_blanks = language != "zh" && language != "yue" && language != "ja";
-    if (is_punctuation(before))
-        return writes_blanks && CLAUSE_ENDS.contains(before) ? " " : "";
-    if (is_punctuation(after))
-        return "";
-    return writes_blanks ? ", " : "，";
+    text = trim(text);
+    next = trim(next);
+    // Where words have no blanks between them, one stands for a pause.
+    if (paused && !text.empty() && !next.empty() && is_alphanumeric(to_code_points(text).back()) &&
+        is_alphanumeric(to_code_points(next).front()))
+        return fmt::format("{} {}", text, next);
+    return join_texts(text, next);
 }
 
-std::string single_spaced(std::u32string_view text)
+bool ends_before(std::string_view joined, std::string_view text)
 {
-    std::u32string spaced;
-    for (char32_t character : text)
-        if (!is_white_space(character))
-            spaced += character;
-        else if (!spaced.ends_with(U' '))
-            spaced += U' ';
-    return std::string(trim(to_utf8(spaced)));
+    const std::vector<std::size_t> ends = sentence_ends(to_code_points(joined));
+    return std::ranges::binary_search(ends, character_count(trim(text)));
+}
+
+// Cues joined for as long as a sentence goes on.
+std::vector<SrtCue> join_into_sentences(std::span<const SrtCue> cues)
+{
+    std::vector<SrtCue> sentences;
+    for (std::size_t i = 0; i < cues.size(); i++) {
+        const SrtCue& cue = cues[i];
+        if (!sentences.empty()) {
+            SrtCue& sentence = sentences.back();
+            std::string joined = join_cues(sentence.text, cue.text, cue.start - sentence.end > TOUCHING);
+            if (cue.start - sentence.end <= LONGEST_GAP && cue.end - sentence.start <= LONGEST_SENTENCE &&
+                character_count(joined) <= LONGEST_TEXT && !ends_before(joined, sentence.text)) {
+                sentence.text = std::move(joined);
+                sentence.end = cue.end;
+                continue;
+            }
+        }
+        sentences.push_back(cue);
+        sentences.back().index = static_cast<int>(sentences.size());
+    }
+    return sentences;
 }
 
 }
 
-void merge_subtitles_after_asr(const std::filesystem::path& srt, std::string_view language)
+void merge_subtitles_after_asr(const std::filesystem::path& srt, const std::filesystem::path& sound)
 {
     if (!path_exists(srt))
         return;
@@ -71,35 +149,10 @@ void merge_subtitles_after_asr(const std::filesystem::path& srt, std::string_vie
         log_warn(LOG, "[Pipeline] Failed to parse subtitle file, skipping merge: {}", cues.error());
         return;
     }
-    std::vector<SrtCue> sentences;
-    for (std::span<const SrtCue> rest = *cues; !rest.empty();) {
-        std::size_t length = length_of_sentence(rest);
-        sentences.push_back(merge_segments_into_sentences(rest.first(length),
-                                                          static_cast<int>(sentences.size()) + 1, language));
-        rest = rest.subspan(length);
-    }
-    log_info(LOG, "[SubtitleMerger] Subtitle merging complete: {} -> {} entries", cues->size(),
-             sentences.size());
+    const std::size_t count = cues->size();
+    remove_invented_closings(*cues, sound);
+    const std::vector<SrtCue> sentences = join_into_sentences(*cues);
+    log_info(LOG, "[SubtitleMerger] Subtitle merging complete: {} -> {} entries", count, sentences.size());
     if (Result<> written = write_srt_file(srt, sentences); !written)
         log_warn(LOG, "[Pipeline] Failed to write merged subtitles: {}", written.error());
-}
-
-SrtCue merge_segments_into_sentences(std::span<const SrtCue> group, int index, std::string_view language)
-{
-    SrtCue sentence = group.front();
-    sentence.index = index;
-    if (group.size() == 1)
-        return sentence;
-    sentence.end = group.back().end;
-    std::u32string text;
-    for (const SrtCue& cue : group) {
-        std::u32string part = to_code_points(trim(cue.text));
-        if (part.empty())
-            continue;
-        if (!text.empty())
-            text += to_code_points(joint(text.back(), part.front(), language));
-        text += part;
-    }
-    sentence.text = single_spaced(text);
-    return sentence;
 }

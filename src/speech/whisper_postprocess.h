@@ -5,8 +5,8 @@
 
 #include "speech/timed_segment.h"
 
-// Removes captions of noise, repetitions, closing phrases and segments of impossible length.
+// Removes captions of noise, and of text that repeats without end all but its beginning. If in doubt, a line
+// stays.
 std::vector<TimedSegment> filter_hallucinations(const std::vector<TimedSegment>& segments);
 
-// Cuts segments of more than 8 s at punctuation, else behind particles, else by length.
 std::vector<TimedSegment> split_long_segments(const std::vector<TimedSegment>& segments);

@@ -1,48 +1,73 @@
 #include "speech/subtitle_merger.h"
 
+#include <cmath>
+
 #include <doctest/doctest.h>
 
 #include "base/files.h"
+#include "media/wav.h"
+#include "subtitles/srt.h"
 #include "support/temporary_folder.h"
 
 using namespace std::chrono_literals;
 
-TEST_CASE("Pieces of a sentence are joined")
+namespace {
+
+std::vector<std::string> merged_texts(const std::vector<SrtCue>& cues, const fs::path& folder)
+{
+    REQUIRE(write_srt_file(folder / "a.srt", cues));
+    merge_subtitles_after_asr(folder / "a.srt", folder / "a.wav");
+    std::vector<std::string> texts;
+    std::vector<SrtCue> found = read_srt_file(folder / "a.srt").value();
+    for (const SrtCue& cue : found)
+        texts.push_back(cue.text);
+    return texts;
+}
+
+}
+
+TEST_CASE("Pieces of a sentence are joined as they were said")
 {
     TemporaryFolder folder;
     struct Case {
         const char* what;
         std::vector<SrtCue> cues;
-        std::string_view language;
         std::vector<std::string> merged;
     };
-    for (const auto& [what, cues, language, merged] : {
-             Case{"a short pause", {{1, 0s, 1s, "Hello"}, {2, 1200ms, 2s, "world"}}, "en", {"Hello, world"}},
-             Case{"a long one", {{1, 0s, 1s, "Hello"}, {2, 1600ms, 2s, "world"}}, "en", {"Hello", "world"}},
-             Case{"a comma", {{1, 0s, 1s, "Hello,"}, {2, 1s, 2s, "world"}}, "en", {"Hello, world"}},
-             Case{"punctuation follows", {{1, 0s, 1s, "Hello"}, {2, 1s, 2s, "! you"}}, "en", {"Hello! you"}},
-             Case{"Chinese", {{1, 0s, 1s, "你好"}, {2, 1s, 2s, "世界"}}, "zh", {"你好，世界"}},
-             Case{"Japanese", {{1, 0s, 1s, "はい、"}, {2, 1s, 2s, "そう"}}, "ja", {"はい、そう"}},
-             Case{"Korean", {{1, 0s, 1s, "네"}, {2, 1s, 2s, "알겠습니다"}}, "ko", {"네, 알겠습니다"}},
-             Case{"a sentence ends", {{1, 0s, 1s, "One? "}, {2, 1s, 2s, "Two"}}, "en", {"One? ", "Two"}},
-             Case{"10 s", {{1, 0s, 5s, "a"}, {2, 5s, 10s, "b"}, {3, 10s, 11s, "c"}}, "en", {"a, b", "c"}},
+    for (const auto& [what, cues, merged] : {
+             Case{"a short pause",
+                  {{1, 0s, 1s, "We paid"}, {2, 1400ms, 2s, "20 dollars."}},
+                  {"We paid 20 dollars."}},
+             Case{"a long one", {{1, 0s, 1s, "Hello"}, {2, 1600ms, 2s, "world"}}, {"Hello", "world"}},
+             Case{"Spanish", {{1, 0s, 1s, "No"}, {2, 1s, 2s, "te vayas."}}, {"No te vayas."}},
+             Case{"a name", {{1, 0s, 1s, "Ask Mr."}, {2, 1s, 2s, "Johnson."}}, {"Ask Mr. Johnson."}},
+             Case{"a sentence goes on", {{1, 0s, 1s, "If he…"}, {2, 1s, 2s, "leaves"}}, {"If he… leaves"}},
+             Case{"Hindi", {{1, 0s, 1s, "वह गया।"}, {2, 1s, 2s, "फिर"}}, {"वह गया।", "फिर"}},
+             Case{"Japanese", {{1, 0s, 1s, "行っ"}, {2, 1s, 2s, "てきた"}}, {"行ってきた"}},
+             Case{"a pause in Chinese", {{1, 0s, 1s, "走吧"}, {2, 1300ms, 2s, "他来了"}}, {"走吧 他来了"}},
+             Case{"10 s", {{1, 0s, 5s, "a"}, {2, 5s, 10s, "b"}, {3, 10s, 11s, "c"}}, {"a b", "c"}},
              Case{"200 characters",
-                  {{1, 0s, 1s, std::string(199, 'a')}, {2, 1s, 2s, "b"}, {3, 2s, 3s, "c"}},
-                  "en",
-                  {std::string(199, 'a') + ", b", "c"}},
-             Case{"white space",
-                  {{1, 0s, 1s, "a  b"}, {2, 9s, 10s, "c  d"}, {3, 10s, 11s, "e"}},
-                  "en",
-                  {"a  b", "c d, e"}},
-             Case{"nothing", {}, "en", {}},
+                  {{1, 0s, 1s, std::string(198, 'a')}, {2, 1s, 2s, "b"}, {3, 2s, 3s, "c"}},
+                  {std::string(198, 'a') + " b", "c"}},
+             Case{"nothing", {}, {}},
          }) {
         CAPTURE(what);
-        REQUIRE(write_srt_file(folder / "a.srt", cues));
-        merge_subtitles_after_asr(folder / "a.srt", language);
-        std::vector<std::string> texts;
-        std::vector<SrtCue> found = read_srt_file(folder / "a.srt").value();
-        for (const SrtCue& cue : found)
-            texts.push_back(cue.text);
-        CHECK(texts == merged);
+        CHECK(merged_texts(cues, folder.path()) == merged);
     }
+}
+
+TEST_CASE("Closing phrases go where nobody speaks")
+{
+    TemporaryFolder folder;
+    std::vector<std::int16_t> sound(40 * 1000);
+    for (std::size_t i = 0; i < 20'000; i++)
+        sound[i] = static_cast<std::int16_t>(5000 * std::sin(static_cast<double>(i) / 3));
+    REQUIRE(write_wav(folder / "a.wav", sound, 1000));
+    CHECK(merged_texts({{1, 0s, 5s, "That was it."},
+                        {2, 5s, 7s, "Thanks for watching!"},
+                        {3, 30s, 32s, "Thank you."},
+                        {4, 33s, 34s, "Stay."},
+                        {5, 35s, 50s, "Subtitles by Ann"}},
+                       folder.path()) ==
+          std::vector<std::string>{"That was it.", "Thanks for watching!", "Stay."});
 }

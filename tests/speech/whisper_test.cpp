@@ -18,9 +18,17 @@ std::vector<std::string> texts(const std::vector<TimedSegment>& segments)
     return found;
 }
 
-bool survives(const std::string& text, std::chrono::milliseconds length = 2s)
+std::vector<std::string> filtered(const std::string& text)
 {
-    return !filter_hallucinations({{text, 0ms, length}}).empty();
+    return texts(filter_hallucinations({{text, 0s, 2s}}));
+}
+
+std::string repeated(std::string_view text, int times)
+{
+    std::string all;
+    while (times-- > 0)
+        all += text;
+    return all;
 }
 
 // "A. 0-6000 | B. 6000-9000"
@@ -37,57 +45,51 @@ std::string pieces_of(const std::string& text, std::chrono::milliseconds length)
 
 TEST_CASE("What Whisper invents goes, what was said stays")
 {
-    for (const char* invented : {
-             "[Music]",
-             "(Birds chirping)",
-             "(Music playing.)",
-             "no, no, no, no.",
-             "No, no, no, no.",
-             "你好世界，你好世界啊，你好世界，你好世界啊",
-             "one two three, two three one, three one two, one three two",
-             "Thanks for watching!",
-             "That was it. Thanks for watching.",
-             "谢谢观看。",
-         }) {
-        CAPTURE(invented);
-        CHECK_FALSE(survives(invented));
-    }
-    for (const char* said : {
-             "[Speaker 1]",
-             "Hello",
-             "no, no.",
-             "one two three, two three one, three one two",
-             "I'm thanks for watching",
-             "thanks for watching you",
-             "!",
-             "Turn the music on",
-         }) {
-        CAPTURE(said);
-        CHECK(survives(said));
-    }
-    for (auto [length, kept] :
-         {std::pair{0ms, false}, {299ms, false}, {300ms, true}, {30000ms, true}, {30001ms, false}})
-        CHECK(survives("Hello", length) == kept);
-    CHECK(texts(filter_hallucinations({{"a", 0s, 1s}, {"a", 1s, 2s}, {"b", 2s, 3s}, {"a", 3s, 4s}})) ==
-          std::vector<std::string>{"a", "b", "a"});
+    for (const char* invented : {"[Music]", "(Birds chirping)", "(Music playing.)", "[Musik]", "（音乐）"})
+        CHECK(filtered(invented).empty());
+    for (const std::string said :
+         {"[Speaker 1]", "Stop! Stop! Stop!", "네, 네, 네.", "no, no, no, no.", "I have to go now. Bye bye!",
+          "Thanks for watching!", "Go! Go! Go! Go! Go! Go! Go! Go! Go! Go!", "哈哈哈哈哈哈",
+          "Turn the music on"})
+        CHECK(filtered(said) == std::vector{said});
+
+    CHECK(filtered("I said: " + repeated("let me go, ", 20) + "please") ==
+          std::vector<std::string>{"I said: let me go, please"});
+    CHECK(filtered(repeated("我们走吧，", 20)) == std::vector<std::string>{"我们走吧，"});
+    std::vector<TimedSegment> loop(30, {"So we go on.", 0s, 2s});
+    loop.push_back({"Yes.", 60s, 60s});
+    loop.push_back({"Yes.", 120s, 121s});
+    CHECK(texts(filter_hallucinations(loop)) == std::vector<std::string>{"So we go on.", "Yes.", "Yes."});
+    CHECK(filter_hallucinations(loop)[1].end == 60300ms);
 }
 
 TEST_CASE("Long segments are cut where a reader would pause")
 {
-    const std::string run(121, 'x');
     struct Case {
         std::string text;
         std::chrono::milliseconds length;
         std::string pieces;
     };
     for (const auto& [text, length, pieces] : {
-             Case{"A. B. C.", 24s, "A. 0-6000 | B. 6000-15000 | C. 15000-24000"},
+             Case{"A. B. C.", 24s, "A. 0-9000 | B. 9000-18000 | C. 18000-24000"},
              Case{"A. B. C.", 8s, "A. B. C. 0-8000"},
-             Case{"今天很好了明天再来吧", 16s, "今天很好了 0-8000 | 明天再来吧 8000-16000"},
-             Case{run.substr(1), 9s, run.substr(1) + " 0-9000"},
-             Case{run, 9s, run.substr(1) + " 0-8925 | x 8925-9025"},
-             Case{run.substr(0, 100) + " " + run.substr(0, 99), 20s,
-                  run.substr(0, 100) + " 0-10100 | " + run.substr(0, 99) + " 10100-20000"},
+             Case{"It costs 3.5 million, but Mr. Lee can pay.", 10s,
+                  "It costs 3.5 million, 0-5238 | but Mr. Lee can pay. 5238-10000"},
+             Case{"然后我去了海边的老房子我告诉他我们已经把它卖给了城里的一些人他们明年夏天想在那里开一家小旅"
+                  "馆",
+                  18s,
+                  "然后我去了海边的老房子我告诉他 0-5869 | 我们已经把它卖给了城里的一些人 5869-11739 | "
+                  "他们明年夏天想在那里开一家小旅馆 11739-18000"},
+             Case{"彼は昨日東京で新しい仕事を始めたと言っていましたけど本当かどうかは分かりません", 18s,
+                  "彼は昨日東京で新しい仕事を 0-6000 | 始めたと言っていましたけど 6000-12000 | "
+                  "本当かどうかは分かりません 12000-18000"},
+             Case{"so then I went down to the old house by the sea and I told him that we had sold it to "
+                  "some people from the city who wanted to open a small hotel there next summer",
+                  18s,
+                  "so then I went down to the old house by the sea 0-5333 | and I told him that we had sold "
+                  "it to some people from the city 5333-12444 | who wanted to open a small hotel there next "
+                  "summer 12444-18000"},
+             Case{std::string(120, 'x'), 9s, std::string(120, 'x') + " 0-9000"},
          }) {
         CAPTURE(text);
         CHECK(pieces_of(text, length) == pieces);

@@ -136,6 +136,6 @@ Result<std::string> run_asr_step(const StepContext& context, const fs::path& aud
     std::error_code ignored;
     fs::remove(gender_split_map_path(context.project_dir), ignored); // it tells of the earlier lines
     std::string language = TRY(Recognition(context, audio, subtitles, settings, start).run());
-    merge_subtitles_after_asr(subtitles, language);
+    merge_subtitles_after_asr(subtitles, audio);
     return language;
 }
