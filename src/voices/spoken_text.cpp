@@ -3,19 +3,22 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "language/scripts.h"
+#include "language/sentences.h"
+#include "language/words.h"
 #include "voices/text_normalizer.h"
 
 namespace {
 
 constexpr std::u32string_view SENTENCE_ENDS = U"!.;?！；？。";
-constexpr std::u32string_view CLAUSE_BREAKS = U",:、，：";
 constexpr std::u32string_view CLOSING_MARKS = U"，。！？；：、”’」』】）》"; // no blank before them
 constexpr std::u32string_view OPENING_MARKS = U"（【「『《“‘";               // none after these
 constexpr std::u32string_view CJK_TRAILING_MARKS = U"、。〈〉《》「」『』【】！（），：；？–—…·";
 constexpr std::u32string_view LEADING_MARKS = U".…。";
 constexpr std::u32string_view INVISIBLE = U"\u00AD\u200B\u200C\u200D\uFEFF";
 
-constexpr std::size_t SHORT_TEXT = 50; // is spoken in one piece
+constexpr std::size_t SHORT_TEXT = 50; // characters; is spoken in one piece
+constexpr std::size_t LONGEST_PIECE = 150;
 
 struct BracketPair {
     char32_t open, close;
@@ -43,26 +46,6 @@ bool is_ascii_punctuation_char(char32_t c)
 {
     return c > U' ' && c < 0x7F && !is_ascii_word(c);
 }
-bool is_han(char32_t c)
-{
-    return (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF) || (c >= 0xF900 && c <= 0xFAFF);
-}
-bool is_cjk_or_kana(char32_t c)
-{
-    return is_han(c) || (c >= 0x3040 && c <= 0x30FF);
-}
-// Between two of these, pieces of a text are joined without a blank.
-bool is_cjk_join_char(char32_t c)
-{
-    return is_han(c) || (c >= 0x2E80 && c <= 0x2EFF) || (c >= 0x3000 && c <= 0x303F);
-}
-
-// Ends a sentence or clause without a blank behind it.
-bool is_cjk_mark(char32_t c)
-{
-    return c > 0x7F && (is_one_of(SENTENCE_ENDS, c) || is_one_of(CLAUSE_BREAKS, c));
-}
-
 void replace_every(std::u32string& text, std::u32string_view from, std::u32string_view to)
 {
     for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
@@ -118,8 +101,9 @@ std::u32string part_scripts(std::u32string_view text)
     std::u32string parted;
     for (std::size_t i = 0; i < text.size(); ++i) {
         if (i > 0 &&
-            ((is_ascii_word(text[i]) && is_cjk_or_kana(text[i - 1]) && latin_run_qualifies(text, i, 1)) ||
-             (is_cjk_or_kana(text[i]) && is_ascii_word(text[i - 1]) && latin_run_qualifies(text, i - 1, -1))))
+            ((is_ascii_word(text[i]) && is_chinese_or_kana(text[i - 1]) && latin_run_qualifies(text, i, 1)) ||
+             (is_chinese_or_kana(text[i]) && is_ascii_word(text[i - 1]) &&
+              latin_run_qualifies(text, i - 1, -1))))
             parted += U' ';
         parted += text[i];
     }
@@ -159,56 +143,20 @@ std::size_t word_count(std::u32string_view text)
     return words;
 }
 
-// Cuts behind each of the marks, but not inside "3.5" and "10:30". The last piece may have no mark.
-std::vector<std::u32string_view> cut_after(std::u32string_view text, std::u32string_view marks)
+// Cut at as few of the places as keep the pieces short.
+std::vector<std::string> fill_pieces(std::u32string_view text, std::vector<std::size_t> places)
 {
-    std::vector<std::u32string_view> pieces;
-    std::size_t begin = 0;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        bool in_number =
-            i > 0 && i + 1 < text.size() && is_ascii_digit(text[i - 1]) && is_ascii_digit(text[i + 1]);
-        if (is_one_of(marks, text[i]) && !in_number) {
-            pieces.push_back(text.substr(begin, i + 1 - begin));
-            begin = i + 1;
+    places.push_back(text.size());
+    std::vector<std::size_t> cuts;
+    std::size_t begin = 0, last = 0;
+    for (std::size_t place : places) {
+        if (place - begin > LONGEST_PIECE && last > begin) {
+            cuts.push_back(last);
+            begin = last;
         }
+        last = place;
     }
-    pieces.push_back(text.substr(begin)); // may be empty
-    return pieces;
-}
-
-std::u32string_view trim_characters(std::u32string_view text)
-{
-    while (!text.empty() && is_white_space(text.front()))
-        text.remove_prefix(1);
-    while (!text.empty() && is_white_space(text.back()))
-        text.remove_suffix(1);
-    return text;
-}
-
-// Sentences, and clauses of those that are long.
-std::vector<std::u32string_view> natural_pieces(std::u32string_view text)
-{
-    std::vector<std::u32string_view> pieces;
-    auto add = [&](std::u32string_view piece) {
-        if (piece = trim_characters(piece); !piece.empty())
-            pieces.push_back(piece);
-    };
-    std::vector<std::u32string_view> sentences = cut_after(text, SENTENCE_ENDS);
-    if (sentences.size() == 1) {
-        std::ranges::for_each(cut_after(text, CLAUSE_BREAKS), add);
-        return pieces;
-    }
-    std::u32string_view rest = sentences.back();
-    sentences.pop_back();
-    for (std::u32string_view sentence : sentences) {
-        std::vector<std::u32string_view> clauses = cut_after(sentence, CLAUSE_BREAKS);
-        if (trim_characters(sentence).size() > 100 && clauses.size() > 2)
-            std::ranges::for_each(clauses, add);
-        else
-            add(sentence);
-    }
-    add(rest);
-    return pieces;
+    return cut_text(text, cuts);
 }
 
 }
@@ -216,7 +164,7 @@ std::vector<std::u32string_view> natural_pieces(std::u32string_view text)
 std::string clean_tts_punctuation(std::string_view original)
 {
     std::u32string text = visible_characters(original);
-    const std::u32string stop = std::ranges::any_of(text, is_cjk_or_kana) ? U"。" : U".";
+    const std::u32string stop = std::ranges::any_of(text, is_chinese_or_kana) ? U"。" : U".";
     for (std::u32string_view ellipsis : {U"……", U"...", U"…"})
         replace_every(text, ellipsis, stop);
     replace_until_none(text, stop + stop, stop);
@@ -245,7 +193,7 @@ std::string tidy_tts_text(std::string_view original)
         text = std::u32string(begun);
     if (text.empty())
         return {};
-    if (std::ranges::any_of(text, is_cjk_or_kana))
+    if (std::ranges::any_of(text, is_chinese_or_kana))
         return end_cjk_sentence(std::move(text));
 
     std::string first = to_utf8(text.substr(0, 1));
@@ -263,46 +211,34 @@ std::string prepare_spoken_text(std::string_view text, std::string_view language
 std::vector<std::string> split_text_for_synthesis(std::string_view original)
 {
     const std::u32string text = to_code_points(original);
-    std::vector<std::u32string> chunks;
-    if (text.size() > SHORT_TEXT)
-        for (std::u32string_view piece : natural_pieces(text)) {
-            if (chunks.empty() || chunks.back().size() + piece.size() > 150) {
-                chunks.emplace_back(piece);
-                continue;
-            }
-            if (!is_cjk_join_char(chunks.back().back()) || !is_cjk_join_char(piece.front()))
-                chunks.back() += U' ';
-            chunks.back() += piece;
-        }
-    if (chunks.size() < 2)
+    if (text.size() <= SHORT_TEXT)
         return {std::string(original)};
-    std::vector<std::string> texts;
-    std::ranges::transform(chunks, std::back_inserter(texts), to_utf8);
-    return texts;
+    std::vector<std::string> pieces;
+    for (std::string& sentences : fill_pieces(text, sentence_ends(text)))
+        if (const std::u32string characters = to_code_points(sentences); characters.size() > LONGEST_PIECE)
+            std::ranges::move(fill_pieces(characters, clause_ends(characters)), std::back_inserter(pieces));
+        else if (!sentences.empty())
+            pieces.push_back(std::move(sentences));
+    return pieces.size() < 2 ? std::vector{std::string(original)} : pieces;
 }
 
 std::vector<std::string> halve_text(std::string_view original)
 {
     const std::u32string text = to_code_points(original);
-    const std::size_t middle = text.size() / 2;
-    auto distance = [&](std::size_t place) { return place > middle ? place - middle : middle - place; };
-    std::size_t cut = 0;
-    for (std::size_t i = 1; i < text.size(); ++i)
-        if ((is_white_space(text[i]) || is_cjk_mark(text[i - 1])) && distance(i) < distance(cut))
-            cut = i;
-    if (text.size() <= SHORT_TEXT || cut == 0)
-        return {std::string(original)};
-    return {to_utf8(trim_characters(std::u32string_view(text).substr(0, cut))),
-            to_utf8(trim_characters(std::u32string_view(text).substr(cut)))};
+    std::vector<std::size_t> cut;
+    if (text.size() > SHORT_TEXT)
+        cut = likely_cuts(text, std::vector{text.size() / 2}, word_starts(text).size() / 4);
+    return cut.empty() ? std::vector{std::string(original)} : cut_text(text, cut);
 }
 
 bool contains_cjk(std::string_view text)
 {
-    return std::ranges::any_of(to_code_points(text), is_cjk_or_kana);
+    return contains_chinese_or_kana(text);
 }
 
 bool is_mixed_script(std::string_view text)
 {
     std::u32string characters = to_code_points(text);
-    return std::ranges::any_of(characters, is_cjk_or_kana) && std::ranges::any_of(characters, is_ascii_word);
+    return std::ranges::any_of(characters, is_chinese_or_kana) &&
+           std::ranges::any_of(characters, is_ascii_word);
 }
