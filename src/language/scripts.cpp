@@ -26,3 +26,10 @@ bool is_written_without_blanks(char32_t character)
     return is_chinese_or_kana(character) ||
            u_getIntPropertyValue(static_cast<UChar32>(character), UCHAR_LINE_BREAK) == U_LB_COMPLEX_CONTEXT;
 }
+
+std::u32string plain_letters(std::string_view text)
+{
+    std::u32string letters = to_code_points(to_lower(text));
+    std::erase_if(letters, [](char32_t c) { return !is_alphanumeric(c); });
+    return letters;
+}

@@ -9,13 +9,16 @@
 
 namespace {
 
-// Before a name or a number, in lower case. None of them is a word that ends sentences in another language.
+// Before a name or a number; as they are written, so that "2 st." and "i maj." still end sentences.
 constexpr std::u32string_view ABBREVIATIONS[] = {
-    U"adm", U"avv",  U"bijv", U"bl.a", U"bzw",   U"ca",   U"capt", U"col", U"d.h",  U"dhr", U"dott",
-    U"doç", U"dr",   U"dra",  U"e.g",  U"f.eks", U"frl",  U"gen",  U"gov", U"hr",   U"hrn", U"i.e",
-    U"ing", U"jr",   U"lt",   U"maj",  U"mevr",  U"mlle", U"mme",  U"mr",  U"mrs",  U"ms",  U"mt",
-    U"nr",  U"prof", U"sgt",  U"sig",  U"sr",    U"sra",  U"srta", U"st",  U"t.ex", U"tzn", U"tzv",
-    U"vs",  U"z.b",  U"κ",    U"κα",   U"проф",  U"т.е",  U"т.к",  U"ул",  U"डॉ",
+    // clang-format off
+    U"Adm", U"Avv", U"Capt", U"Col", U"Dhr", U"Dl", U"Doç", U"Dr", U"Dra", U"EE", U"Frl", U"Gen", U"Gov", U"Hr",
+    U"Hrn", U"Ing", U"Lt", U"Maj", U"Mevr", U"Mlle", U"Mme", U"Mr", U"Mrs", U"Ms", U"Mt", U"Nr", U"Prof", U"Sgt",
+    U"Sig", U"Sr", U"Sra", U"Srta", U"St", U"TS", U"Проф",
+    U"avv", U"bijv", U"bl.a", U"bzw", U"ca", U"d.h", U"dott", U"dr", U"dra", U"e.g", U"f.eks", U"hr", U"i.e", U"ing",
+    U"nr", U"prof", U"sig", U"sr", U"sra", U"t.ex", U"tzn", U"tzv", U"vs", U"z.B", U"κ", U"κα", U"проф", U"т.е", U"т.к",
+    U"ул", U"د", U"डॉ", U"ডা", U"ดร",
+    // clang-format on
 };
 // German ordinals are written like the end of a sentence, and German nouns like its beginning.
 constexpr std::u32string_view ORDINAL_NOUNS[] = {
@@ -39,16 +42,13 @@ bool is_digit(char32_t c)
 {
     return u_isdigit(static_cast<UChar32>(c));
 }
+bool is_hangul(char32_t c)
+{
+    return c >= U'가' && c <= U'힣';
+}
 bool is_dot(char32_t c)
 {
     return c == U'.' || c == U'…' || c == U'．';
-}
-bool is_closing(char32_t c)
-{
-    // German and Danish close with what opens elsewhere.
-    auto type = u_charType(static_cast<UChar32>(c));
-    return type == U_END_PUNCTUATION || type == U_FINAL_PUNCTUATION || type == U_INITIAL_PUNCTUATION ||
-           c == U'"' || c == U'\'';
 }
 
 // Reads the marks of a text, one run such as `?!"` after the other.
@@ -71,11 +71,11 @@ public:
             m_end++;
         m_marks = m_text.substr(m_begin, m_end - m_begin);
         const std::size_t end_of_marks = m_end;
-        while (m_end < m_text.size() && is_closing(m_text[m_end]))
+        while (m_end < m_text.size() && is_closing(m_end))
             m_end++;
-        // French has a blank before them.
+        // French has a blank before it.
         if (std::size_t quote = first_visible(m_end);
-            quote < m_text.size() && is_closing(m_text[quote]) && !is_visible(quote + 1))
+            quote < m_text.size() && m_text[quote] == U'»' && !is_visible(quote + 1))
             m_end = quote + 1;
         m_is_quoted = m_end > end_of_marks;
         m_follower = first_visible(m_end);
@@ -88,8 +88,12 @@ public:
         if (std::ranges::none_of(m_marks, [&](char32_t c) { return is_sentence_end(c); }) || is_in_word())
             return false;
         const bool goes_on = is_lower(first_letter_behind());
+        // "Stop!" he said. 「待って！」と彼は言った。 "멈춰!"라고 했다.
+        if (m_is_quoted &&
+            (goes_on || (m_end < m_text.size() && (m_text[m_end] == U'と' || is_hangul(m_text[m_end])))))
+            return false;
         if (!is_dot(m_marks.back()))
-            return !(goes_on && m_is_quoted); // "Stop!" he said.
+            return true;
         if (m_marks != U".")
             return !goes_on;
         // Some texts have no capitals but the first.
@@ -106,13 +110,23 @@ private:
             at++;
         return at;
     }
+    bool is_closing(std::size_t at) const
+    {
+        const char32_t c = m_text[at];
+        const auto type = u_charType(static_cast<UChar32>(c));
+        if (type == U_END_PUNCTUATION || type == U_FINAL_PUNCTUATION)
+            return true;
+        // German and Danish close with what opens elsewhere.
+        return (type == U_INITIAL_PUNCTUATION || c == U'"' || c == U'\'') &&
+               (at + 1 == m_text.size() || !is_alphanumeric(m_text[at + 1]));
+    }
     static bool is_mark(char32_t c)
     {
         return c == U'…' || u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_TERMINAL_PUNCTUATION);
     }
     bool is_sentence_end(char32_t c) const
     {
-        return c == U'…' || (m_is_greek && c == U';') ||
+        return c == U'…' || c == U'។' || (m_is_greek && c == U';') ||
                u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_S_TERM);
     }
 
@@ -145,18 +159,19 @@ private:
         const std::u32string_view word = m_text.substr(begin, m_begin - begin);
         if (word.empty())
             return false;
-        if (std::ranges::find(ABBREVIATIONS, to_code_points(to_lower(to_utf8(word)))) !=
-            std::end(ABBREVIATIONS))
+        if (std::ranges::find(ABBREVIATIONS, word) != std::end(ABBREVIATIONS))
             return true;
         const std::u32string_view rest = m_text.substr(m_follower);
         if (std::ranges::all_of(word, is_digit))
             return word.size() <= 2 && std::ranges::any_of(ORDINAL_NOUNS, [&](std::u32string_view noun) {
                        return rest.starts_with(noun);
                    });
-        // An initial; but "You and I.", "É.", "Это Я."
-        const char32_t initial = word.back();
-        return !rest.empty() && (word.size() == 1 || word[word.size() - 2] == U'.') && is_upper(initial) &&
-               !std::u32string_view(U"IÉЯ").contains(initial);
+        // "J. K.", "z. B."; but "You and I.", "É.", "Это Я."
+        const char32_t letter = word.back();
+        const bool is_alone = word.size() == 1 || word[word.size() - 2] == U'.';
+        const bool is_in_row = rest.size() > 1 && rest[1] == U'.';
+        return is_alone && !rest.empty() && !std::u32string_view(U"IÉЯ").contains(letter) &&
+               (is_in_row || is_upper(letter));
     }
 
     std::u32string_view m_text;
@@ -208,8 +223,10 @@ std::string join_texts(std::string_view before, std::string_view after)
         return std::string(before) + std::string(after);
     const char32_t last = to_code_points(before).back(), first = to_code_points(after).front();
     auto is_wide = [](char32_t c) {
-        return is_written_without_blanks(c) || (c >= 0x3000 && c <= 0x303F) || (c >= 0xFF00 && c <= 0xFF65);
+        return is_chinese_or_kana(c) || (c >= 0x3000 && c <= 0x303F) || (c >= 0xFF00 && c <= 0xFF65);
     };
+    const bool has_no_blanks = is_wide(last) || is_wide(first) ||
+                               (is_written_without_blanks(last) && is_written_without_blanks(first));
     const bool is_mark = u_hasBinaryProperty(static_cast<UChar32>(first), UCHAR_TERMINAL_PUNCTUATION);
-    return std::string(before) + (is_wide(last) || is_wide(first) || is_mark ? "" : " ") + std::string(after);
+    return std::string(before) + (has_no_blanks || is_mark ? "" : " ") + std::string(after);
 }

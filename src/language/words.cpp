@@ -48,24 +48,41 @@ std::vector<std::size_t> piece_starts(std::u32string_view text)
     return starts;
 }
 
-// How much belongs together what a cut at `start` would part, from 0 to 1.
-double bond(std::u32string_view text, std::size_t start)
+// Whether people would draw breath there, though nothing marks it.
+bool parts_phrases(std::u32string_view before, std::u32string_view behind, bool has_blank)
 {
-    std::size_t end = start;
-    while (end > 0 && is_white_space(text[end - 1]))
-        end--;
-    const std::u32string_view before = text.substr(0, end);
-    std::u32string word;
-    for (std::size_t at = start; at < text.size() && !is_white_space(text[at]); at++)
-        word += text[at];
-    const bool has_blanks = end < start;
-    if (std::ranges::any_of(CLAUSE_ENDINGS, [&](auto ending) { return before.ends_with(ending); }) ||
-        std::ranges::any_of(LINKING_WORDS,
-                            [&](auto link) { return has_blanks ? word == link : word.starts_with(link); }))
-        return 0;
-    // Articles, prepositions and the like are short, and belong to what follows.
-    const std::size_t blank = before.find_last_of(U' ');
-    return has_blanks && end - (blank + 1) <= 4 ? 1 : 0.5;
+    const std::u32string_view word = behind.substr(0, behind.find(U' '));
+    return std::ranges::any_of(CLAUSE_ENDINGS, [&](auto ending) { return before.ends_with(ending); }) ||
+           std::ranges::any_of(LINKING_WORDS,
+                               [&](auto link) { return has_blank ? word == link : word.starts_with(link); });
+}
+
+// What speaks against a cut at each of the starts: nothing where a sentence ends, more than 1 within a
+// clause.
+std::vector<double> find_bonds(std::u32string_view text, std::span<const std::size_t> starts)
+{
+    const std::vector<std::size_t> sentences = sentence_ends(text), clauses = clause_ends(text);
+    std::vector<double> bonds;
+    for (std::size_t start : starts) {
+        std::size_t end = start; // of the word before
+        while (end > 0 && !is_alphanumeric(text[end - 1]))
+            end--;
+        auto lies_between = [&](const std::vector<std::size_t>& ends) {
+            auto next = std::ranges::lower_bound(ends, end);
+            return next != ends.end() && *next <= start;
+        };
+        const std::u32string_view before = text.substr(0, end);
+        const std::size_t length = end - (before.find_last_of(U' ') + 1);
+        if (lies_between(sentences))
+            bonds.push_back(0);
+        else if (lies_between(clauses))
+            bonds.push_back(0.6);
+        else if (parts_phrases(before, text.substr(start), end < start))
+            bonds.push_back(1.05);
+        else // articles, prepositions and the like are short, and belong to what follows
+            bonds.push_back(end < start && length <= 4 ? 1.5 : 1.25);
+    }
+    return bonds;
 }
 
 }
@@ -101,40 +118,27 @@ std::vector<std::size_t> likely_cuts(std::u32string_view text, std::span<const s
     const std::vector<std::size_t> starts = piece_starts(text);
     if (starts.size() <= places.size())
         return {};
-    auto follows_one_of = [&](const std::vector<std::size_t>& ends, std::size_t start) {
-        auto end = std::ranges::upper_bound(ends, start);
-        return end != ends.begin() && std::ranges::all_of(text.substr(end[-1], start - end[-1]),
-                                                          [](char32_t c) { return !is_alphanumeric(c); });
-    };
-    const std::vector<std::size_t> sentences = sentence_ends(text), clauses = clause_ends(text);
+    const std::vector<double> bonds = find_bonds(text, starts);
     auto distance = [](std::size_t one, std::size_t other) {
         return one > other ? one - other : other - one;
     };
-    const auto allowance = static_cast<double>(reach);
-
     std::vector<std::size_t> cuts;
     std::size_t last = 0; // of the starts
     for (std::size_t i = 0; i < places.size(); i++) {
-        const std::size_t first = last + 1, end = starts.size() - (places.size() - i) + 1;
-        const std::span<const std::size_t> open = std::span(starts).subspan(first, end - first);
-        const std::size_t nearest =
-            first + static_cast<std::size_t>(
-                        std::ranges::min_element(
-                            open, {}, [&](std::size_t start) { return distance(start, places[i]); }) -
-                        open.begin());
-        double least = INFINITY;
-        for (std::size_t at = std::max(first, nearest - std::min(nearest, reach));
-             at < std::min(end, nearest + reach + 1); at++) {
-            double cost = static_cast<double>(distance(at, nearest));
-            if (!follows_one_of(sentences, starts[at]))
-                cost += allowance *
-                        (follows_one_of(clauses, starts[at]) ? 0.5 : 1.05 + 0.45 * bond(text, starts[at]));
-            if (cost < least) {
-                least = cost;
-                last = at;
-            }
-        }
-        cuts.push_back(starts[last]);
+        const std::size_t end = starts.size() - (places.size() - i) + 1; // leaves one for each later place
+        std::size_t nearest = last + 1;
+        for (std::size_t at = nearest; at < end; at++)
+            if (distance(starts[at], places[i]) < distance(starts[nearest], places[i]))
+                nearest = at;
+        auto cost = [&](std::size_t at) {
+            return static_cast<double>(distance(at, nearest)) + static_cast<double>(reach) * bonds[at];
+        };
+        std::size_t best = nearest;
+        for (std::size_t at = last + 1; at < end; at++)
+            if (distance(at, nearest) <= reach && cost(at) < cost(best))
+                best = at;
+        cuts.push_back(starts[best]);
+        last = best;
     }
     return cuts;
 }

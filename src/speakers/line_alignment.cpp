@@ -9,7 +9,6 @@
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
-constexpr std::u32string_view MARKS = U"!(),-.:;?[]~\"'！（），：；？～—‘’“”…、。《》【】·";
 
 std::u32string normalised(std::string_view text)
 {
@@ -26,7 +25,7 @@ std::vector<LineCharacter> spoken_characters(std::span<const std::u32string> tex
     std::vector<LineCharacter> characters;
     for (std::size_t line = 0; line < texts.size(); line++)
         for (std::size_t place = 0; place < texts[line].size(); place++)
-            if (!is_punctuation_char(texts[line][place]))
+            if (is_alphanumeric(texts[line][place]))
                 characters.push_back({line, place, texts[line][place]});
     return characters;
 }
@@ -36,16 +35,11 @@ void take_marks(std::vector<SpokenSpan>& spans, std::u32string_view text)
 {
     for (std::size_t i = 0; i < spans.size(); i++) {
         const std::size_t next = i + 1 < spans.size() ? spans[i + 1].from : text.size();
-        while (spans[i].to < next && is_punctuation_char(text[spans[i].to]))
+        while (spans[i].to < next && !is_alphanumeric(text[spans[i].to]))
             spans[i].to++;
     }
 }
 
-}
-
-bool is_punctuation_char(char32_t character)
-{
-    return is_white_space(character) || MARKS.contains(character);
 }
 
 std::vector<std::vector<SpokenSpan>> align_chunks_to_lines(std::span<const SrtCue> lines,
@@ -59,7 +53,7 @@ std::vector<std::vector<SpokenSpan>> align_chunks_to_lines(std::span<const SrtCu
     std::span<const LineCharacter> rest = characters;
     for (const TimedSegment& chunk : chunks) {
         std::u32string spoken = normalised(chunk.text);
-        std::erase_if(spoken, is_punctuation_char);
+        std::erase_if(spoken, [](char32_t c) { return !is_alphanumeric(c); });
         if (spoken.empty() || spoken.size() > rest.size() ||
             !std::ranges::equal(spoken, rest.first(spoken.size()), {}, {}, &LineCharacter::character))
             continue;

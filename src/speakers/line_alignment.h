@@ -19,5 +19,3 @@ struct SpokenSpan {
 // One list for each line, in the order of its text. Empty from where a text was changed by hand on.
 std::vector<std::vector<SpokenSpan>> align_chunks_to_lines(std::span<const SrtCue> lines,
                                                            std::span<const TimedSegment> chunks);
-
-bool is_punctuation_char(char32_t character); // or white space

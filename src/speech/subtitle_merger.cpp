@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "language/scripts.h"
 #include "language/sentences.h"
 #include "media/wav.h"
 #include "subtitles/srt.h"
@@ -20,6 +21,7 @@ constexpr auto LONGEST_GAP = 500ms;
 constexpr auto TOUCHING = 200ms;
 constexpr auto LONGEST_SENTENCE = 10s;
 constexpr std::size_t LONGEST_TEXT = 200; // characters
+constexpr auto LATE = 500ms;              // by which a word may come after its cue
 constexpr float SILENCE = 0.01F;          // of full scale
 
 // What recognisers learned from the ends of videos, and say where nobody speaks.
@@ -62,18 +64,13 @@ constexpr std::string_view CREDITS[] = {
     "sottotitoli",  "ondertitel",   "napisy",         "субтитры",   "altyazı",     "字幕",       "자막",
 };
 
-std::u32string letters_of(std::string_view text)
-{
-    std::u32string letters = to_code_points(to_lower(text));
-    std::erase_if(letters, [](char32_t c) { return !is_alphanumeric(c); });
-    return letters;
-}
-
 bool is_closing_phrase(std::string_view text)
 {
-    const std::u32string letters = letters_of(text);
-    return std::ranges::any_of(CLOSING_PHRASES, [&](auto phrase) { return letters == letters_of(phrase); }) ||
-           std::ranges::any_of(CREDITS, [&](auto credit) { return letters.starts_with(letters_of(credit)); });
+    const std::u32string letters = plain_letters(text);
+    return std::ranges::any_of(CLOSING_PHRASES,
+                               [&](auto phrase) { return letters == plain_letters(phrase); }) ||
+           std::ranges::any_of(CREDITS,
+                               [&](auto credit) { return letters.starts_with(plain_letters(credit)); });
 }
 
 bool is_silent(const WavReader& sound, const SrtCue& cue)
@@ -83,7 +80,7 @@ bool is_silent(const WavReader& sound, const SrtCue& cue)
                            sound.format().sample_rate / 1000;
         return std::min(frame, sound.frames_present());
     };
-    const std::uint64_t begin = frame_at(cue.start), end = frame_at(cue.end);
+    const std::uint64_t begin = frame_at(cue.start), end = frame_at(cue.end + LATE);
     auto samples = sound.read_mono(begin, end - begin);
     return samples && std::ranges::all_of(*samples, [](float sample) { return std::abs(sample) < SILENCE; });
 }

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "language/scripts.h"
 #include "language/words.h"
 
 using std::chrono::milliseconds;
@@ -57,9 +58,7 @@ std::vector<Word> words_of(std::span<const TimedSegment> segments)
         starts.push_back(text.size());
         for (std::size_t word = 0; word + 1 < starts.size(); word++) {
             std::u32string written = text.substr(starts[word], starts[word + 1] - starts[word]);
-            std::u32string letters = to_code_points(to_lower(to_utf8(written)));
-            std::erase_if(letters, [](char32_t c) { return !is_alphanumeric(c); });
-            words.push_back({i, std::move(written), std::move(letters)});
+            words.push_back({i, written, plain_letters(to_utf8(written))});
         }
     }
     return words;
@@ -130,9 +129,10 @@ std::vector<TimedSegment> split_long_segments(const std::vector<TimedSegment>& s
     std::vector<TimedSegment> pieces;
     for (const TimedSegment& segment : segments) {
         const std::u32string text = to_code_points(segment.text);
+        const auto size = static_cast<std::int64_t>(std::max<std::size_t>(text.size(), 1));
         auto spoken_evenly = [&](std::size_t character) {
-            return segment.start + (segment.end - segment.start) * static_cast<std::int64_t>(character) /
-                                       static_cast<std::int64_t>(text.size());
+            return segment.start +
+                   (segment.end - segment.start) * static_cast<std::int64_t>(character) / size;
         };
         std::ranges::move(readable_segments(text, spoken_evenly), std::back_inserter(pieces));
     }

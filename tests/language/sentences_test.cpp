@@ -25,11 +25,13 @@ TEST_CASE("Where sentences end")
     for (std::string_view text : {
              "Almost 3.5 million people.| See www.example.com!| 250.000 Mark",
              "Mr. Johnson and Dr. Lee met J. K. Rowling.| Who?| You and I.| Yes",
-             "Am 24. Dezember ist Schluss.| Er ist 24.| Dann",
+             "Am 24. Dezember ist z. B. Schluss.| Er ist 24.| Dann",
              "А. С. Пушкин родился в Москве.| Это я.|",
              "3...2...1...go!| Wait…| Who is there?| I… he left.|",
              "\"Stop!\" he said.| \"Go!\"| She went.| What?!| No",
-             "« Tu viens ? »| — Non.| »Ja!«| Sie ging.|",
+             "Il est là.| « Tu viens ? »| — Non.| »Ja!«| Sie ging.|",
+             "„Komm!“| Er ging.| „Na gut.“|",
+             "他走了。|“你好！”|他说。|\"走吧！\"|",
              "他说：“走吧！”|我们走了。|3.5公斤。|好吗？|你好.|我",
              "वह गया।| फिर क्या?|",
              "أين أنت؟| هنا.|",
@@ -53,6 +55,7 @@ TEST_CASE("Where clauses end")
              "At 10:30,| he paid 1,000 dollars;| then he left.| Mr. Lee",
              "你好，|我们12：30见、|好吗？|",
              "你好,|我来了",
+             "他说：|“走吧",
              "สวัสดี| ผมชื่อ",
              "لا،| شكرا",
          }) {
@@ -69,5 +72,6 @@ TEST_CASE("Two parts of a text are joined as its script does")
     CHECK(join_texts("はい。", "NHK") == "はい。NHK");
     CHECK(join_texts("Hello", "! you") == "Hello! you");
     CHECK(join_texts("ไป", "กัน") == "ไปกัน");
+    CHECK(join_texts("ราคา", "3.5") == "ราคา 3.5");
     CHECK(join_texts("", "Yes") == "Yes");
 }
