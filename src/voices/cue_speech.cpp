@@ -116,9 +116,7 @@ private:
                         .attempts = static_cast<std::uint32_t>(number + 1),
                         .end = speech.end};
             if (!speech.samples.empty()) {
-                TrimmedSpeech trimmed = trim_long_pauses(speech.samples, m_rate,
-                                                         is_mixed_script(text) ? PauseThresholds::Fixed
-                                                                               : PauseThresholds::Adaptive);
+                TrimmedSpeech trimmed = trim_long_pauses(speech.samples, m_rate);
                 piece.samples = std::move(trimmed.samples);
                 piece.removed_seconds = trimmed.removed_seconds;
                 verdict = m_rules.judge({.number = number,

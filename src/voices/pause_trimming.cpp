@@ -6,7 +6,6 @@
 namespace {
 
 constexpr float SILENCE = 0.0056234132f; // -45 dBFS
-constexpr float QUIET = 0.012589254f;    // -38 dBFS
 constexpr std::size_t LONGEST_CLICK = 4; // frames of sound that do not end a pause
 constexpr std::size_t LOOK_AROUND = 50;  // frames: 500 ms
 
@@ -64,58 +63,29 @@ std::vector<Range> find_pauses(const std::vector<float>& frames, float threshold
     return pauses;
 }
 
-// What goes of a pause: all but a margin at each side.
-void add_cut(std::vector<Range>& cuts, Range pause, std::size_t hop, std::size_t margin)
-{
-    Range cut{pause.begin * hop + margin, pause.end * hop - std::min(pause.end * hop, margin)};
-    if (cut.end <= cut.begin)
-        return;
-    if (!cuts.empty() && cut.begin < cuts.back().end)
-        cuts.back().end = std::max(cuts.back().end, cut.end);
-    else
-        cuts.push_back(cut);
-}
-
-std::vector<Range> cuts_by_fixed_thresholds(const Loudness& loudness, std::uint32_t rate)
-{
-    const std::vector<float>& frames = loudness.frames;
-    std::vector<Range> cuts;
-    for (Range pause : find_pauses(frames, SILENCE)) {
-        if (pause.end - pause.begin < 4)
-            continue;
-        while (pause.begin > 0 && frames[pause.begin - 1] < QUIET)
-            --pause.begin;
-        while (pause.end < frames.size() && frames[pause.end] < QUIET)
-            ++pause.end;
-        if (loudness.is_between_speech(pause, QUIET))
-            add_cut(cuts, pause, loudness.hop, share_of(rate, 0.02));
-    }
-    return cuts;
-}
-
-std::vector<Range> cuts_by_own_loudness(const Loudness& loudness, std::uint32_t rate)
+// What goes of the pauses: all but a margin at each side. A shorter one may be a consonant's.
+std::vector<Range> find_cuts(const Loudness& loudness, std::uint32_t rate)
 {
     float peak = 1e-9f;
     for (float frame : loudness.frames)
         peak = std::max(peak, frame);
     float threshold = std::max(0.01f * peak, SILENCE);
+    const std::size_t shortest = share_of(rate, 0.28), margin = share_of(rate, 0.1);
     std::vector<Range> cuts;
     for (Range pause : find_pauses(loudness.frames, threshold))
-        if ((pause.end - pause.begin) * loudness.hop >= share_of(rate, 0.28) &&
+        if ((pause.end - pause.begin) * loudness.hop >= shortest &&
             loudness.is_between_speech(pause, threshold))
-            add_cut(cuts, pause, loudness.hop, share_of(rate, 0.1));
+            cuts.push_back({pause.begin * loudness.hop + margin, pause.end * loudness.hop - margin});
     return cuts;
 }
 
 }
 
-TrimmedSpeech trim_long_pauses(std::span<const float> samples, std::uint32_t sample_rate,
-                               PauseThresholds thresholds)
+TrimmedSpeech trim_long_pauses(std::span<const float> samples, std::uint32_t sample_rate)
 {
     std::vector<Range> cuts;
     if (Loudness loudness(samples, sample_rate); sample_rate > 0 && loudness.frames.size() >= 4)
-        cuts = thresholds == PauseThresholds::Fixed ? cuts_by_fixed_thresholds(loudness, sample_rate)
-                                                    : cuts_by_own_loudness(loudness, sample_rate);
+        cuts = find_cuts(loudness, sample_rate);
     TrimmedSpeech trimmed;
     trimmed.samples.reserve(samples.size());
     std::size_t kept_from = 0;

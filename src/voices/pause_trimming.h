@@ -10,8 +10,4 @@ struct TrimmedSpeech {
     double removed_seconds = 0;
 };
 
-// Fixed thresholds cut closer: they are for text that mixes scripts, where the models hesitate between them.
-enum class PauseThresholds { Adaptive, Fixed };
-
-TrimmedSpeech trim_long_pauses(std::span<const float> samples, std::uint32_t sample_rate,
-                               PauseThresholds thresholds);
+TrimmedSpeech trim_long_pauses(std::span<const float> samples, std::uint32_t sample_rate);

@@ -25,30 +25,24 @@ std::vector<float> sound(std::vector<Stretch> stretches)
 // A window of 20 ms reaches into the next frame: the last frame before speech is not silent.
 TEST_CASE("pauses between speech are shortened")
 {
-    constexpr float SPEECH = 0.5f, HUM = 0.008f; // between the two thresholds
-    using enum PauseThresholds;
+    constexpr float SPEECH = 0.5f;
     struct Case {
-        PauseThresholds thresholds;
         std::vector<Stretch> sound;
         std::size_t removed; // samples
     };
-    for (const auto& [thresholds, stretches, removed] : {
-             Case{Adaptive, {{50, SPEECH}, {28, 0}, {50, SPEECH}}, 0},
-             Case{Adaptive, {{50, SPEECH}, {29, 0}, {50, SPEECH}}, 6720 - 4800},
-             Case{Adaptive, {{50, SPEECH}, {101, 0}, {50, SPEECH}}, 24000 - 4800},
-             Case{Adaptive, {{50, 0}, {50, SPEECH}, {100, 0}}, 0}, // at the ends they stay
-             Case{Fixed, {{50, SPEECH}, {5, 0}, {50, SPEECH}}, 0},
-             Case{Fixed, {{50, SPEECH}, {11, 0}, {50, SPEECH}}, 2400 - 960},
-             Case{Fixed, {{50, SPEECH}, {5, HUM}, {11, 0}, {5, HUM}, {50, SPEECH}}, 20 * 240 - 960},
+    for (const auto& [stretches, removed] : {
+             Case{{{50, SPEECH}, {28, 0}, {50, SPEECH}}, 0},
+             Case{{{50, SPEECH}, {29, 0}, {50, SPEECH}}, 6720 - 4800},
+             Case{{{50, SPEECH}, {101, 0}, {50, SPEECH}}, 24000 - 4800},
+             Case{{{50, 0}, {50, SPEECH}, {100, 0}}, 0}, // at the ends they stay
              // A click of 40 ms does not end a pause. Its window begins in the frame before it.
-             Case{Adaptive, {{50, SPEECH}, {20, 0}, {3, SPEECH}, {21, 0}, {50, SPEECH}}, 43 * 240 - 4800},
-             Case{Adaptive, {{50, SPEECH}, {20, 0}, {4, SPEECH}, {21, 0}, {50, SPEECH}}, 0},
-             Case{Fixed, {{3, 0}}, 0},
+             Case{{{50, SPEECH}, {20, 0}, {3, SPEECH}, {21, 0}, {50, SPEECH}}, 43 * 240 - 4800},
+             Case{{{50, SPEECH}, {20, 0}, {4, SPEECH}, {21, 0}, {50, SPEECH}}, 0},
          }) {
         std::vector<float> samples = sound(stretches);
-        TrimmedSpeech trimmed = trim_long_pauses(samples, RATE, thresholds);
+        TrimmedSpeech trimmed = trim_long_pauses(samples, RATE);
         CHECK(samples.size() - trimmed.samples.size() == removed);
         CHECK(trimmed.removed_seconds == static_cast<double>(removed) / RATE);
     }
-    CHECK(trim_long_pauses(sound({{50, SPEECH}, {99, 0}, {50, SPEECH}}), 0, Adaptive).removed_seconds == 0);
+    CHECK(trim_long_pauses(sound({{50, SPEECH}, {99, 0}, {50, SPEECH}}), 0).removed_seconds == 0);
 }
