@@ -15,6 +15,7 @@ constexpr std::u32string_view CLOSING_MARKS = U"，。！？；：、”’」�
 constexpr std::u32string_view OPENING_MARKS = U"（【「『《“‘";               // none after these
 constexpr std::u32string_view CJK_TRAILING_MARKS = U"、。〈〉《》「」『』【】！（），：；？–—…·";
 constexpr std::u32string_view LEADING_MARKS = U".…。";
+constexpr std::u32string_view SPOKEN_SIGNS = U"+%$€£°#&@="; // at the end of "C++", "50%"
 constexpr std::u32string_view INVISIBLE = U"\u00AD\u200B\u200C\u200D\uFEFF";
 
 constexpr std::size_t SHORT_TEXT = 50; // characters; is spoken in one piece
@@ -68,6 +69,27 @@ std::u32string visible_characters(std::string_view text)
             visible += c;
     }
     return visible;
+}
+
+// "Wait..." ends with one stop, "3...2" has one between two words, "What...?" has a mark already.
+std::u32string end_ellipses(std::u32string_view text, char32_t stop)
+{
+    std::u32string ended;
+    for (std::size_t i = 0; i < text.size();) {
+        const std::size_t end = std::min(text.find_first_not_of(LEADING_MARKS, i), text.size());
+        if (end < i + 2 && text[i] != U'…') {
+            ended += text[i++];
+            continue;
+        }
+        const bool has_mark = (i > 0 && is_one_of(U"?!,？！，", text[i - 1])) ||
+                              (end < text.size() && is_one_of(U"?!,？！，", text[end]));
+        if (!has_mark)
+            ended += stop;
+        if (stop == U'.' && end < text.size() && is_alphanumeric(text[end]))
+            ended += U' ';
+        i = end;
+    }
+    return ended;
 }
 
 void quote_asides(std::u32string& text)
@@ -127,10 +149,12 @@ std::string end_cjk_sentence(std::u32string text)
     char32_t last = text.back();
     if (is_one_of(SENTENCE_ENDS, last))
         return to_utf8(text);
-    bool quote_has_end = last == U'"' && text.size() > 1 && is_one_of(SENTENCE_ENDS, text[text.size() - 2]);
+    bool quote_has_end =
+        is_one_of(U"\"”’", last) && text.size() > 1 && is_one_of(SENTENCE_ENDS, text[text.size() - 2]);
     if (quote_has_end)
         return to_utf8(text);
-    if (last != U'"' && (is_ascii_punctuation_char(last) || is_one_of(CJK_TRAILING_MARKS, last)))
+    if (last != U'"' && !is_one_of(SPOKEN_SIGNS, last) &&
+        (is_ascii_punctuation_char(last) || is_one_of(CJK_TRAILING_MARKS, last)))
         text.pop_back();
     return to_utf8(text + U'。');
 }
@@ -164,10 +188,7 @@ std::vector<std::string> fill_pieces(std::u32string_view text, std::vector<std::
 std::string clean_tts_punctuation(std::string_view original)
 {
     std::u32string text = visible_characters(original);
-    const std::u32string stop = std::ranges::any_of(text, is_chinese_or_kana) ? U"。" : U".";
-    for (std::u32string_view ellipsis : {U"……", U"...", U"…"})
-        replace_every(text, ellipsis, stop);
-    replace_until_none(text, stop + stop, stop);
+    text = end_ellipses(text, std::ranges::any_of(text, is_chinese_or_kana) ? U'。' : U'.');
     for (std::u32string_view mark : {U"！", U"？", U"，", U","})
         replace_until_none(text, std::u32string(mark) + std::u32string(mark), mark);
     replace_every(text, U"！？", U"？！");
@@ -184,7 +205,8 @@ std::string tidy_tts_text(std::string_view original)
         text, [](char32_t c) { return c == U'\r' || c == U'\n'; }, U' ');
     replace_until_none(text, U"  ", U" ");
     std::u32string_view begun = text;
-    while (!begun.empty() && is_one_of(LEADING_MARKS, begun.front())) {
+    auto begins_with_decimal = [&] { return begun.size() > 1 && is_ascii_digit(begun[1]); }; // ".5"
+    while (!begun.empty() && is_one_of(LEADING_MARKS, begun.front()) && !begins_with_decimal()) {
         begun.remove_prefix(1);
         while (!begun.empty() && is_white_space(begun.front()))
             begun.remove_prefix(1);
@@ -198,14 +220,14 @@ std::string tidy_tts_text(std::string_view original)
 
     std::string first = to_utf8(text.substr(0, 1));
     std::string line = (to_lower(first) == first ? to_upper(first) : first) + to_utf8(text.substr(1));
-    if (is_alphanumeric(text.back()))
+    if (is_alphanumeric(text.back()) || is_one_of(SPOKEN_SIGNS, text.back()))
         line += '.';
     return word_count(text) < 5 ? std::string(8, ' ') + line : line;
 }
 
 std::string prepare_spoken_text(std::string_view text, std::string_view language)
 {
-    return tidy_tts_text(normalize_tts_text(clean_tts_punctuation(text), language));
+    return tidy_tts_text(clean_tts_punctuation(normalize_tts_text(text, language)));
 }
 
 std::vector<std::string> split_text_for_synthesis(std::string_view original)
@@ -229,16 +251,4 @@ std::vector<std::string> halve_text(std::string_view original)
     if (text.size() > SHORT_TEXT)
         cut = likely_cuts(text, std::vector{text.size() / 2}, word_starts(text).size() / 4);
     return cut.empty() ? std::vector{std::string(original)} : cut_text(text, cut);
-}
-
-bool contains_cjk(std::string_view text)
-{
-    return contains_chinese_or_kana(text);
-}
-
-bool is_mixed_script(std::string_view text)
-{
-    std::u32string characters = to_code_points(text);
-    return std::ranges::any_of(characters, is_chinese_or_kana) &&
-           std::ranges::any_of(characters, is_ascii_word);
 }

@@ -12,7 +12,7 @@ std::string clean_tts_punctuation(std::string_view text);
 // Begins with a capital and ends with a mark. Blanks before short lines give the models time to begin.
 std::string tidy_tts_text(std::string_view text);
 
-// Both, with numbers written out in between (text_normalizer.h).
+// Both, after numbers were written out (text_normalizer.h).
 std::string prepare_spoken_text(std::string_view text, std::string_view language);
 
 // Pieces of up to 150 characters, as far as the text's own breaks allow. Never empty.
@@ -20,7 +20,3 @@ std::vector<std::string> split_text_for_synthesis(std::string_view text);
 
 // Two pieces, for a text that turned out too long; one when it is short or has no break.
 std::vector<std::string> halve_text(std::string_view text);
-
-// Chinese or Japanese together with Latin letters or digits.
-bool is_mixed_script(std::string_view text);
-bool contains_cjk(std::string_view text); // Chinese characters or kana
