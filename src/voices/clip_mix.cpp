@@ -59,6 +59,14 @@ struct PlacedItem {
     const SpeakerClip* clip;
     std::uint64_t start = 0, length = 0;
 
+    // It rises and falls within 10 ms: a clip that begins or ends in speech would click.
+    float gain_at(std::uint64_t frame, std::uint32_t track_rate) const
+    {
+        const std::uint64_t from_end = std::min(frame, length - 1 - frame), fade = track_rate / 100;
+        return from_end < fade ? clip->gain * static_cast<float>(from_end) / static_cast<float>(fade)
+                               : clip->gain;
+    }
+
     Result<std::vector<float>> read(std::uint64_t first, std::uint64_t count, std::uint32_t track_rate) const
     {
         const WavReader wav = TRY(WavReader::open(clip->file));
@@ -166,7 +174,7 @@ Result<> merge_clips_with_timing(std::span<const SpeakerClip> clips, const std::
             if (!samples)
                 return failure("Failed to read clip {}: {}", item.clip->file.string(), samples.error());
             for (std::size_t i = 0; i < samples->size(); ++i)
-                band[from - begin + i] += (*samples)[i] * item.clip->gain;
+                band[from - begin + i] += (*samples)[i] * item.gain_at(from - item.start + i, rate);
         }
         std::vector<std::int16_t> written(band.size());
         std::ranges::transform(band, written.begin(), [](float sample) {

@@ -68,7 +68,7 @@ std::vector<std::int16_t> wsola_stretch(std::span<const std::int16_t> samples, d
     if (hop_in == 0 || samples.size() < frame)
         return {samples.begin(), samples.end()};
     const auto hop_out = std::max<std::size_t>(1, std::lrint(static_cast<double>(hop_in) / speed));
-    const std::size_t reach = hop_in / 2;
+    const std::size_t reach = hop_in * 2 / 3; // finds the next wave of a voice down to 62 Hz
     const std::size_t frames = (samples.size() - frame) / hop_in;
     const std::size_t seam =
         hop_out < frame ? std::min(frame, std::max(std::min(frame - hop_out, hop_out), hop_in)) : frame / 2;

@@ -71,6 +71,18 @@ TEST_CASE("nobody says two sentences at once, but people may talk over each othe
                                                "3\n00:00:02,500 --> 00:00:03,500\n\n\n");
 }
 
+TEST_CASE("a speaker's clip that begins and ends in speech does not click")
+{
+    TemporaryFolder folder;
+    const std::vector<SpeakerClip> clips = {{flat_clip(folder, 1, 0, 1).path, 0.5, 1, "Ann", {}}};
+    REQUIRE(merge_clips_with_timing(clips, folder / "track.wav"));
+    const std::vector<std::int16_t> track = read_wav_samples(folder / "track.wav").value().samples;
+    int largest_step = std::abs(track.back());
+    for (std::size_t i = 1; i < track.size(); ++i)
+        largest_step = std::max(largest_step, std::abs(track[i] - track[i - 1]));
+    CHECK(largest_step < *std::ranges::max_element(track) / 100);
+}
+
 TEST_CASE("a film may have more lines than a process may have files open")
 {
     TemporaryFolder folder;

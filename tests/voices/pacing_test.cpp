@@ -52,6 +52,15 @@ TEST_CASE("a faster voice is no higher, and has no clicks")
     CHECK(wsola_stretch(tone16(0.03), 1.5, 24000) == tone16(0.03)); // shorter than a frame
 }
 
+TEST_CASE("a deep voice is not rough when it is faster")
+{
+    const std::vector<std::int16_t> faster = wsola_stretch(tone16(2, 75), 1.3, 24000);
+    int largest_change = 0; // from one wave to the next, 320 samples later
+    for (std::size_t i = 1280; i + 960 < faster.size(); ++i)
+        largest_change = std::max(largest_change, std::abs(faster[i] - faster[i - 320]));
+    CHECK(largest_change < 1000);
+}
+
 TEST_CASE("clips are fitted into their cues' time")
 {
     TemporaryFolder folder;
