@@ -396,7 +396,7 @@ Result<> write_wav(const fs::path& file, std::span<const std::int16_t> samples, 
     return rename_into_place(state.staged.path(), file);
 }
 
-Result<PlanarWav> read_wav_planar(const fs::path& file, std::uint64_t most_frames)
+Result<PlanarWav> read_wav_planar(const fs::path& file)
 {
     Result<WavReader> reader = WavReader::open(file);
     if (!reader)
@@ -404,7 +404,7 @@ Result<PlanarWav> read_wav_planar(const fs::path& file, std::uint64_t most_frame
     const WavFormat& format = reader->format();
     if (format.bits_per_sample == 8)
         return failure("Unsupported bit depth: {}", format.bits_per_sample);
-    const std::uint64_t frames = std::min(reader->frames(), most_frames);
+    const std::uint64_t frames = reader->frames();
     if (reader->frames_present() < frames)
         return failure("Failed to read sample {}: the file ends too early",
                        reader->frames_present() * format.channels);

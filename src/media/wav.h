@@ -97,8 +97,7 @@ struct PlanarWav {
     std::uint32_t sample_rate = 0;
     std::uint16_t bits_per_sample = 0;
 };
-// The first frames, no more than `most_frames`.
-Result<PlanarWav> read_wav_planar(const std::filesystem::path& file, std::uint64_t most_frames = UINT64_MAX);
+Result<PlanarWav> read_wav_planar(const std::filesystem::path& file);
 
 // One channel of 16 bits, replaced whole.
 Result<> write_wav(const std::filesystem::path& file, std::span<const std::int16_t> samples,

@@ -11,7 +11,6 @@ constexpr std::pair<std::string_view, std::string_view> FIXED_TEXTS[] = {
     {"Transcription complete", "pipeline.engine.transcription_complete_pct"},
     {"Separation complete, saving...", "pipeline.engine.separation_saving_pct"},
     {"Loading separation model...", "pipeline.engine.model_separation_pct"},
-    {"Concatenating audio clips...", "pipeline.engine.concat_clips_pct"},
     {"Writing vocals...", "pipeline.engine.writing_vocals_pct"},
     {"Writing subtitles...", "pipeline.engine.writing_subtitles_pct"},
     {"Vocal separation complete", "pipeline.engine.vocal_separation_complete_pct"},
@@ -19,9 +18,7 @@ constexpr std::pair<std::string_view, std::string_view> FIXED_TEXTS[] = {
     {"Retrying with CPU (CoreML incompatible)...", "pipeline.engine.retry_cpu_pct"},
     {"Translation complete", "pipeline.engine.translation_complete_pct"},
     {"Starting MLX transcription...", "pipeline.engine.starting_mlx_transcription_pct"},
-    {"Professional TTS synthesis complete", "pipeline.engine.professional_tts_complete_pct"},
     {"Processing", "pipeline.engine.processing_pct"},
-    {"Preparing professional TTS request...", "pipeline.engine.professional_tts_prepare_pct"},
     {"Post-processing...", "pipeline.engine.post_processing_pct"},
     {"Loading speaker models...", "pipeline.engine.speaker_models_pct"},
     {"Loading MLX Whisper model...", "pipeline.engine.mlx_whisper_model_pct"},
@@ -46,16 +43,11 @@ std::string_view in_parentheses(std::string_view text)
 
 EngineMessage engine_progress_ui_key(std::string_view text, int percent)
 {
-    std::string_view inner = in_parentheses(text);
     if (text.starts_with("Separating vocals")) {
-        std::string_view number = inner.substr(0, inner.find_last_not_of('%') + 1);
+        std::string_view inner = in_parentheses(text),
+                         number = inner.substr(0, inner.find_last_not_of('%') + 1);
         if (is_ascii_digits(number))
             return {"pipeline.vocals_separate.percent", {std::string(number)}};
-    }
-    if (std::size_t slash = inner.find('/'); text.starts_with("Generating speech") && slash != inner.npos) {
-        std::string_view done = inner.substr(0, slash), total = inner.substr(slash + 1);
-        if (is_ascii_digits(done) && is_ascii_digits(total))
-            return {"pipeline.tts_synthesis.batch_progress", {std::string(done), std::string(total)}};
     }
     for (auto [fixed, id] : FIXED_TEXTS)
         if (text == fixed)

@@ -100,11 +100,6 @@ struct EngineRules {
     // Progress: before or after each cue, from one percentage to another.
     bool reports_before_cue = true;
     int first_percent = 10, last_percent = 90;
-    std::string_view loading_text = "Loading TTS model...";
-    std::string_view voice_text; // while the voice is taken from its recording; none: not told
-    std::string_view cue_text = "Generating speech ({}/{})...";
-    std::string_view joining_text = "Concatenating audio clips...";
-    std::string_view done_text = "Audio ready";
 
     // Gets the cue as it is read: one line, without tags.
     std::string (*prepare_text)(std::string_view text, std::string_view language) = nullptr;

@@ -130,10 +130,6 @@ void pace(ProfessionalClips& spoken, const fs::path& folder)
 Result<> call_professional_tts(const CloudVoice& voice, const ProfessionalRequest& request,
                                ProfessionalFailure* why, const ProfessionalPace& pace)
 {
-    auto report = [&](int percent, std::string_view text) {
-        if (request.progress)
-            request.progress(percent, text);
-    };
     ProfessionalFailure ignored;
     ProfessionalFailure& kind = why ? *why : ignored;
     kind = ProfessionalFailure::Service;
@@ -144,16 +140,12 @@ Result<> call_professional_tts(const CloudVoice& voice, const ProfessionalReques
             auto wait = pace.first_retry * (1 << (attempt - 1));
             log_warn(LOG, "[TtsProfessional] Retry {}/{} after {} ms (previous error: {})", attempt,
                      ATTEMPTS - 1, wait.count(), last_error);
-            report(15, fmt::format("Retrying professional TTS (attempt {}/{})...", attempt + 1, ATTEMPTS));
             wait_for(request.stop, wait);
         }
-        report(20, "Sending synthesis request...");
         Result<std::string> audio = ask_service(post, kind);
         Result<> published;
-        if (audio) {
-            report(90, "Saving audio...");
+        if (audio)
             published = publish(*audio, request, kind);
-        }
         if (request.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         if (audio && published) {
@@ -244,8 +236,7 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
             spoken.dropped.push_back({cue.index, called.error()});
         }
         if (job.progress)
-            job.progress(static_cast<int>(10 + done * 80 / total),
-                         fmt::format("Professional TTS cue {}/{}", i + 1, job.cues.size()));
+            job.progress(static_cast<int>(10 + done * 80 / total));
         if (i + 1 < job.cues.size())
             wait_for(job.stop, begin + speed.between_cues - std::chrono::steady_clock::now());
     }

@@ -27,7 +27,6 @@ struct ProfessionalRequest {
     std::string text;
     std::string emotion; // "": none
     std::filesystem::path output;
-    SynthesisProgress progress;
     std::stop_token stop;
 };
 

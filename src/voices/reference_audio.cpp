@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "media/ffmpeg.h"
+#include "media/wav.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ Result<fs::path> make_private_folder()
     return fs::path(name);
 }
 
-Result<PlanarWav> read_beginning(const fs::path& file, std::string_view tag, const char* log)
+Result<ReferenceAudio> read_beginning(const fs::path& file, std::string_view tag, const char* log)
 {
     Result<WavReader> reader = WavReader::open(file);
     if (!reader)
@@ -32,16 +33,16 @@ Result<PlanarWav> read_beginning(const fs::path& file, std::string_view tag, con
     if (reader->frames() > MOST_SECONDS * rate)
         log_info(log, "[{}] Truncating reference: {:.1f}s -> 15.0s", tag,
                  static_cast<double>(reader->frames()) / rate);
-    PlanarWav wav = TRY(read_wav_planar(file, MOST_SECONDS * rate));
-    if (wav.channels.front().empty())
+    std::vector<float> samples = TRY(reader->read_mono(0, std::min(reader->frames(), MOST_SECONDS * rate)));
+    if (samples.empty())
         return failure("Reference audio is empty: {}", file.string());
-    return wav;
+    return ReferenceAudio{std::move(samples), rate};
 }
 
 }
 
-Result<PlanarWav> load_reference_audio(const fs::path& file, std::uint32_t converted_rate,
-                                       std::string_view tag, const char* log, std::stop_token stop)
+Result<ReferenceAudio> load_reference_audio(const fs::path& file, std::uint32_t converted_rate,
+                                            std::string_view tag, const char* log, std::stop_token stop)
 {
     if (to_lower(file.extension().string()) == ".wav")
         return read_beginning(file, tag, log);
@@ -78,19 +79,6 @@ void highpass_80hz(std::span<float> samples, std::uint32_t sample_rate)
             sample = static_cast<float>(y);
         }
     }
-}
-
-std::vector<float> down_mix(const std::vector<std::vector<float>>& channels)
-{
-    std::vector<float> mono = channels.front();
-    if (channels.size() == 1)
-        return mono;
-    for (std::size_t channel = 1; channel < channels.size(); channel++)
-        for (std::size_t index = 0; index < mono.size(); index++)
-            mono[index] += channels[channel][index];
-    for (float& sample : mono)
-        sample /= static_cast<float>(channels.size());
-    return mono;
 }
 
 void normalize_peak(std::span<float> samples)

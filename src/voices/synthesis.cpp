@@ -76,7 +76,7 @@ public:
     Result<SynthesisOutcome> run()
     {
         TRY(speak_cues());
-        report(92, "Adjusting speech timing...");
+        report(92);
         if (m_request.only_cue)
             read_preview_clip(m_clips, m_rate);
         else
@@ -93,10 +93,10 @@ public:
     }
 
 private:
-    void report(int percent, std::string_view text) const
+    void report(int percent) const
     {
         if (m_request.progress)
-            m_request.progress(percent, text);
+            m_request.progress(percent);
     }
 
     void drop(const SrtCue& cue, std::string reason)
@@ -119,8 +119,7 @@ private:
         for (std::size_t i = 0; i < selected.size(); ++i) {
             auto report_cue = [&] {
                 int share = static_cast<int>(done * (m_rules.last_percent - m_rules.first_percent) / total);
-                report(m_rules.first_percent + share,
-                       fmt::format(fmt::runtime(m_rules.cue_text), i + 1, selected.size()));
+                report(m_rules.first_percent + share);
             };
             if (m_request.stop.stop_requested())
                 return std::unexpected(user_cancelled_error());
@@ -245,7 +244,7 @@ private:
 
     Result<SynthesisOutcome> join_clips()
     {
-        report(96, m_rules.joining_text);
+        report(96);
         const std::vector<PlacedClip> placed = place_clips(m_clips, m_rate, m_dropped);
         TRY(concat_clips_to_track(placed, m_request.output, m_rate));
         SynthesisOutcome outcome{m_request.output, m_dropped, {}};
@@ -256,7 +255,7 @@ private:
             return std::unexpected(adjusted.error());
         else
             log_warn(m_rules.log, "[{}] {}", m_rules.tag, adjusted.error());
-        report(100, m_rules.done_text);
+        report(100);
         if (m_dropped.empty())
             log_info(m_rules.log, "[{}] Synthesis complete: {}", m_rules.tag, m_request.output.string());
         else
@@ -292,7 +291,7 @@ Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisReq
 
     MarkedLock::Holder alone = TRY(engine.cache.synthesis().hold(request.stop));
     if (request.progress)
-        request.progress(2, rules.loading_text);
+        request.progress(2);
     std::shared_ptr<SpeechModel> model =
         TRY(engine.cache.model(request.model_folder, rules.load, request.stop));
 
@@ -306,8 +305,6 @@ Result<SynthesisOutcome> synthesize_srt(SpeechEngine& engine, const SynthesisReq
     std::vector<SrtCue> cues = TRY(read_srt_file(request.subtitles));
     if (cues.empty())
         return failure("No subtitles found in SRT file");
-    if (request.progress && !rules.voice_text.empty())
-        request.progress(5, rules.voice_text);
     Result<std::unique_ptr<ClonedVoice>> voice =
         model->clone_voice(reference, request.language, request.stop);
     if (request.stop.stop_requested())

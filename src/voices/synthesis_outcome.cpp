@@ -6,9 +6,7 @@ SynthesisProgress speaker_progress(SynthesisProgress whole, int speaker, int spe
 {
     if (!whole)
         return {};
-    return [=](int percent, std::string_view text) {
-        whole((speaker * 100 + percent) / std::max(speaker_count, 1), text);
-    };
+    return [=](int percent) { whole((speaker * 100 + percent) / std::max(speaker_count, 1)); };
 }
 
 JsonRecord to_json(const DroppedCue& cue)

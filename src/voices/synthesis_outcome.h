@@ -11,8 +11,7 @@
 
 #include "base/json.h"
 
-// Percent from 0 to 100 and a text for the user. Called on the thread that speaks.
-using SynthesisProgress = std::function<void(int percent, std::string_view text)>;
+using SynthesisProgress = std::function<void(int percent)>; // called on the thread that speaks
 
 // For one of several speakers who speak one after the other: reports their progress as part of the whole.
 SynthesisProgress speaker_progress(SynthesisProgress whole, int speaker, int speaker_count);

@@ -18,12 +18,6 @@ fs::path project_of(const fs::path& subtitles)
     return subtitles.parent_path().parent_path();
 }
 
-void report(const SynthesisRequest& request, int percent, std::string_view text)
-{
-    if (request.progress)
-        request.progress(percent, text);
-}
-
 Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisRequest& request,
                                        std::span<const SrtCue> cues)
 {
@@ -38,15 +32,11 @@ Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisR
         cue_emotions(project_of(request.subtitles), cues).at(static_cast<std::size_t>(cue - cues.begin()));
     const Json recipe = cloud_recipe(voice_mark(voice), text, emotion);
     if (!request.spoken || !request.spoken->fetch(recipe, clip)) {
-        TRY(call_professional_tts(voice, {.text = text,
-                                          .emotion = emotion,
-                                          .output = clip.path,
-                                          .progress = request.progress,
-                                          .stop = request.stop}));
+        TRY(call_professional_tts(
+            voice, {.text = text, .emotion = emotion, .output = clip.path, .stop = request.stop}));
         if (request.spoken) // the next dub says it as the user has heard it
             request.spoken->keep(recipe, clip);
     }
-    report(request, 100, "Professional TTS synthesis complete");
     return SynthesisOutcome{clip.path, {}, {}};
 }
 
@@ -57,7 +47,6 @@ Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
     const std::vector<SrtCue> cues = TRY(read_srt_file(request.subtitles));
     if (cues.empty())
         return failure("No text found in subtitle file");
-    report(request, 5, "Preparing professional TTS request...");
     std::optional<std::string> token = load_auth_token();
     if (!token)
         return coded_failure("ERR_AUTH_REQUIRED",
@@ -81,7 +70,8 @@ Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
     const std::vector<PlacedClip> placed = place_clips(spoken.clips, spoken.sample_rate, spoken.dropped);
     TRY(concat_clips_to_track(placed, request.output, spoken.sample_rate));
     fs::path adjusted = TRY(write_adjusted_srt(request.subtitles, cues, placed, spoken.sample_rate));
-    report(request, 100, "Professional TTS synthesis complete");
+    if (request.progress)
+        request.progress(100);
     log_info(LOG, "[TtsPlatform] Professional TTS complete: {}", request.output.string());
     return SynthesisOutcome{request.output, spoken.dropped, adjusted};
 }

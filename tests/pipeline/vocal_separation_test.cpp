@@ -94,10 +94,6 @@ TEST_CASE("Engines' progress in the pages' words")
              Case{"Separating vocals (42%)...", "pipeline.vocals_separate.percent", {"42"}},
              Case{"Separating vocals (42%%)", "pipeline.vocals_separate.percent", {"42"}},
              Case{"Separating vocals (%)...", "pipeline.engine.progress", {"Separating vocals (%)...", "5"}},
-             Case{"Generating speech (3/10)", "pipeline.tts_synthesis.batch_progress", {"3", "10"}},
-             Case{"Generating speech (3/10/2)",
-                  "pipeline.engine.progress",
-                  {"Generating speech (3/10/2)", "5"}},
              Case{"Loading audio...", "pipeline.engine.loading_audio_pct", {"5"}},
              Case{"", "pipeline.engine.progress", {"", "5"}},
          }) {

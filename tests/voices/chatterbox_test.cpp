@@ -205,7 +205,7 @@ TEST_CASE("a subtitle file is spoken by Chatterbox")
     fs::create_directories(folder / "voice");
     write_tone(folder / "voice/original.wav", 300, 0.5, 16000, 1);
     std::vector<int> percentages;
-    request.progress = [&](int percent, std::string_view) { percentages.push_back(percent); };
+    request.progress = [&](int percent) { percentages.push_back(percent); };
     Result<SynthesisOutcome> outcome = synthesize_srt(CHATTERBOX_ENGINE, request);
     REQUIRE_MESSAGE(outcome, outcome.error());
     CHECK(outcome->adjusted_srt_path == folder / "srt/target_adjusted.srt");

@@ -213,17 +213,11 @@ TEST_CASE("a subtitle file is spoken by Qwen3")
     CHECK(synthesize_srt(QWEN3_ENGINE, request).error() ==
           "Qwen3-TTS requires a reference audio for voice cloning");
     write_tone(folder / "voice/vocals.wav", 300, 0.5, 16000, 1);
-    std::vector<std::string> progress;
-    request.progress = [&](int percent, std::string_view text) {
-        progress.push_back(fmt::format("{} {}", percent, text));
-    };
     Result<SynthesisOutcome> outcome = synthesize_srt(QWEN3_ENGINE, request);
     REQUIRE_MESSAGE(outcome, outcome.error());
     CHECK(outcome->adjusted_srt_path == folder / "srt/target_adjusted.srt");
     CHECK(outcome->dropped_cues.size() == 1); // notes are not spoken
     CHECK(path_exists(folder / "voice/clips/clip_0003.wav"));
-    CHECK(progress.at(1) == "5 Extracting speaker embedding...");
-    CHECK(progress.at(2) == "10 Segment 1/3: generating...");
     const std::string track = read_file(outcome->audio_path).value();
     REQUIRE(synthesize_srt(QWEN3_ENGINE, request));
     CHECK(read_file(outcome->audio_path) == track);

@@ -69,10 +69,10 @@ TEST_CASE("speakers with alike names get files of their own")
 TEST_CASE("one speaker's progress is part of the whole")
 {
     int shown = 0;
-    auto show = [&](int percent, std::string_view) { shown = percent; };
-    speaker_progress(show, 1, 3)(50, "");
+    auto show = [&](int percent) { shown = percent; };
+    speaker_progress(show, 1, 3)(50);
     CHECK(shown == 50);
-    speaker_progress(show, 3, 4)(100, "");
+    speaker_progress(show, 3, 4)(100);
     CHECK(shown == 100);
     CHECK_FALSE(speaker_progress({}, 0, 0));
 }

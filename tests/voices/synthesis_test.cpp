@@ -67,10 +67,8 @@ TEST_CASE("each line begins where its cue begins")
                    {.start = 9s, .end = 11s, .text = "with an onset"}});
     REQUIRE(write_file(project.folder / "onsets.json", R"({"onsets": {"4": 0.5, "x": 1, "1": "0.7"}})"));
     project.request.onsets_file = project.folder / "onsets.json";
-    std::vector<std::string> progress;
-    project.request.progress = [&](int percent, std::string_view text) {
-        progress.push_back(fmt::format("{} {}", percent, text));
-    };
+    std::vector<int> progress;
+    project.request.progress = [&](int percent) { progress.push_back(percent); };
 
     Result<SynthesisOutcome> outcome = project.synthesize();
     REQUIRE_MESSAGE(outcome, outcome.error());
@@ -95,11 +93,7 @@ TEST_CASE("each line begins where its cue begins")
     CHECK(json_text((*rows)["4"]) ==
           R"({"attempts":1,"effective_duration":1.5,"final_duration":1.28,"index":4,"natural_speech":0.78,)"
           R"("original_duration":1.5,"raw_duration":0.78,"seed":31718,"speed":1.0,"wsola":"none"})");
-    CHECK(progress ==
-          std::vector<std::string>{"2 Loading TTS model...", "10 Generating speech (1/4)...",
-                                   "42 Generating speech (2/4)...", "47 Generating speech (3/4)...",
-                                   "66 Generating speech (4/4)...", "92 Adjusting speech timing...",
-                                   "96 Concatenating audio clips...", "100 Audio ready"});
+    CHECK(progress == std::vector{2, 10, 42, 47, 66, 92, 96, 100});
 }
 
 TEST_CASE("what was spoken once is not spoken again, and sounds the same")

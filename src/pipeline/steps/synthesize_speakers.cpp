@@ -170,7 +170,7 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
     if (groups.empty())
         return coded_failure(NOTHING_SPOKEN, "There is no word in {}", plan.subtitles.string());
     const std::vector<std::string> names = file_names_of(groups);
-    SynthesisProgress whole = [&](int percent, std::string_view) { context.report(percent); };
+    SynthesisProgress whole = [&](int percent) { context.report(percent); };
 
     std::vector<DroppedCue> dropped;
     std::vector<SpeakerClip> clips;

@@ -54,18 +54,18 @@ Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context,
     if (plan.lacks_voice)
         context.tell(VOICE_MISSING);
     std::optional<fs::path> onsets = find_onsets(context, plan);
-    SynthesisOutcome outcome = TRY(route_and_synthesize(
-        {.tts_model = std::string(plan.route->tier),
-         .speaker = member_or(context.project, "bytedance_speaker", ""),
-         .synthesis = {.subtitles = plan.subtitles,
-                       .output = track_of(context),
-                       .reference = plan.reference,
-                       .clip_folder = voice_dir(context.project_dir) / "clips",
-                       .onsets_file = onsets,
-                       .language = plan.language,
-                       .spoken = &spoken,
-                       .progress = [&](int percent, std::string_view) { context.report(percent); },
-                       .stop = context.stop}}));
+    SynthesisOutcome outcome =
+        TRY(route_and_synthesize({.tts_model = std::string(plan.route->tier),
+                                  .speaker = member_or(context.project, "bytedance_speaker", ""),
+                                  .synthesis = {.subtitles = plan.subtitles,
+                                                .output = track_of(context),
+                                                .reference = plan.reference,
+                                                .clip_folder = voice_dir(context.project_dir) / "clips",
+                                                .onsets_file = onsets,
+                                                .language = plan.language,
+                                                .spoken = &spoken,
+                                                .progress = [&](int percent) { context.report(percent); },
+                                                .stop = context.stop}}));
     if (outcome.used_fallback)
         context.tell(OTHER_ENGINE);
     if (!outcome.dropped_cues.empty())

@@ -1,5 +1,6 @@
 #include "voices/chatterbox/codec.h"
 
+#include "base/files.h"
 #include "media/resample.h"
 #include "voices/float_tensor.h"
 #include "voices/reference_audio.h"
@@ -11,11 +12,11 @@ constexpr std::size_t TOKEN_SAMPLES = 960; // of each speech token
 
 Result<std::vector<float>> prepare_chatterbox_reference(const fs::path& reference, std::stop_token stop)
 {
-    const PlanarWav wav = TRY(load_reference_audio(reference, CHATTERBOX_RATE, "TtsChatterbox", LOG, stop));
-    std::vector<float> mono = down_mix(wav.channels);
-    mono = resample_sinc(mono, wav.sample_rate, CHATTERBOX_RATE);
-    normalize_peak(mono);
-    return mono;
+    const auto [samples, rate] =
+        TRY(load_reference_audio(reference, CHATTERBOX_RATE, "TtsChatterbox", LOG, stop));
+    std::vector<float> resampled = resample_sinc(samples, rate, CHATTERBOX_RATE);
+    normalize_peak(resampled);
+    return resampled;
 }
 
 Result<Tensor> read_single_floats(const Tensor& output, std::string_view name, std::size_t dimensions)

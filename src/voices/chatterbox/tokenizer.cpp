@@ -63,28 +63,11 @@ std::vector<std::vector<std::string>> split_words(std::string_view text)
     return words;
 }
 
-// Joins the pair whose rule stands first, as long as there is one.
-void merge_pairs(const ChatterboxTokenizer& tokenizer, std::vector<std::string>& symbols)
-{
-    for (;;) {
-        std::size_t first = symbols.size(), first_rank = tokenizer.merges.size();
-        for (std::size_t index = 1; index < symbols.size(); index++) {
-            auto rule = tokenizer.merges.find(symbols[index - 1] + " " + symbols[index]);
-            if (rule != tokenizer.merges.end() && rule->second < first_rank)
-                first = index, first_rank = rule->second;
-        }
-        if (first == symbols.size())
-            return;
-        symbols[first - 1] += symbols[first];
-        symbols.erase(symbols.begin() + static_cast<std::ptrdiff_t>(first));
-    }
-}
-
 void append_plain_text(const ChatterboxTokenizer& tokenizer, std::string_view text,
                        std::vector<std::int64_t>& ids)
 {
     for (std::vector<std::string>& symbols : split_words(text)) {
-        merge_pairs(tokenizer, symbols);
+        merge_pairs(tokenizer.merges, symbols);
         for (const std::string& symbol : symbols) {
             auto found = tokenizer.vocab.find(symbol);
             ids.push_back(found == tokenizer.vocab.end() ? UNKNOWN : found->second);

@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "voices/byte_pairs.h"
+
 struct AddedToken { // found as a whole before anything else is
     std::string content;
     std::uint32_t id = 0;
@@ -18,8 +20,7 @@ struct AddedToken { // found as a whole before anything else is
 
 struct ChatterboxTokenizer {
     std::map<std::string, std::uint32_t, std::less<>> vocab;
-    // "t h": the place of the rule, the first goes first.
-    std::map<std::string, std::size_t, std::less<>> merges;
+    PairRanks merges;
     std::vector<AddedToken> added_tokens; // the longest first
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/files.h"
 #include "base/log.h"
 #include "base/system.h"
 #include "media/resample.h"
@@ -21,19 +22,6 @@ std::vector<float> resample_whole(std::vector<float> samples, std::uint32_t from
     samples = resample_sinc(samples, from_rate, to_rate);
     samples.resize(length);
     return samples;
-}
-
-void resample_planar(PlanarWav& wav, std::uint32_t to_rate)
-{
-    if (wav.sample_rate == to_rate)
-        return;
-    const std::size_t before = wav.channels.front().size();
-    for (std::vector<float>& channel : wav.channels)
-        channel = resample_whole(std::move(channel), wav.sample_rate, to_rate);
-    log_info(REFERENCE_LOG, "[TtsShared] Resampled: {}Hz {} samples -> {}Hz {} samples ({} channel{})",
-             wav.sample_rate, before, to_rate, wav.channels.front().size(), wav.channels.size(),
-             wav.channels.size() == 1 ? "" : "s");
-    wav.sample_rate = to_rate;
 }
 
 // How many of `present` frames or samples count, by the model's own word.
@@ -80,13 +68,16 @@ Result<PromptCodes> prepare_prompt_codes(const fs::path& reference, const Native
                                          std::stop_token stop)
 {
     constexpr std::uint32_t CONVERTED_RATE = 48000;
-    PlanarWav wav = TRY(load_reference_audio(reference, CONVERTED_RATE, "TtsNative", REFERENCE_LOG, stop));
-    resample_planar(wav, sessions.config.codec_config.sample_rate);
-    for (std::vector<float>& channel : wav.channels)
-        highpass_80hz(channel, wav.sample_rate);
-    std::vector<float> mono = down_mix(wav.channels);
-    normalize_peak(mono);
-    return encode_prompt_codes(mono, *sessions.codec_encode, stop);
+    auto [samples, own_rate] =
+        TRY(load_reference_audio(reference, CONVERTED_RATE, "TtsNative", REFERENCE_LOG, stop));
+    const std::uint32_t rate = sessions.config.codec_config.sample_rate;
+    if (own_rate != rate) {
+        log_info(REFERENCE_LOG, "[TtsShared] Resampling reference: {}Hz -> {}Hz", own_rate, rate);
+        samples = resample_whole(std::move(samples), own_rate, rate);
+    }
+    highpass_80hz(samples, rate);
+    normalize_peak(samples);
+    return encode_prompt_codes(samples, *sessions.codec_encode, stop);
 }
 
 Result<std::vector<float>> decode_frames_to_audio(const NativeSessions& sessions,

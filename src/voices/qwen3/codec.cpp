@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files.h"
 #include "base/log.h"
 #include "media/resample.h"
 #include "voices/float_tensor.h"
@@ -20,15 +21,14 @@ constexpr std::size_t FRAME_SAMPLES = 1920;
 Result<std::vector<float>> prepare_qwen3_reference(const fs::path& reference, std::uint32_t rate,
                                                    std::stop_token stop)
 {
-    const PlanarWav wav = TRY(load_reference_audio(reference, rate, "TtsQwen3", REFERENCE_LOG, stop));
-    std::vector<float> mono = down_mix(wav.channels);
-    highpass_80hz(mono, wav.sample_rate);
-    if (wav.sample_rate != rate) {
-        log_info(REFERENCE_LOG, "[TtsQwen3] Resampling reference: {}Hz -> {}Hz", wav.sample_rate, rate);
-        mono = resample_sinc(mono, wav.sample_rate, rate);
+    auto [samples, own_rate] = TRY(load_reference_audio(reference, rate, "TtsQwen3", REFERENCE_LOG, stop));
+    highpass_80hz(samples, own_rate);
+    if (own_rate != rate) {
+        log_info(REFERENCE_LOG, "[TtsQwen3] Resampling reference: {}Hz -> {}Hz", own_rate, rate);
+        samples = resample_sinc(samples, own_rate, rate);
     }
-    normalize_peak(mono);
-    return mono;
+    normalize_peak(samples);
+    return samples;
 }
 
 }

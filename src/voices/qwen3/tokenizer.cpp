@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 #include <memory>
 #include <stdexcept>
 
@@ -97,10 +96,10 @@ Result<std::unordered_map<std::string, std::uint32_t>> read_vocabulary(const Jso
 }
 
 // One rule a line. What a rule joins and what it makes are tokens, or the file belongs to another vocabulary.
-Result<std::unordered_map<std::string, std::size_t>>
-read_merges(std::string_view text, const std::unordered_map<std::string, std::uint32_t>& vocabulary)
+Result<PairRanks> read_merges(std::string_view text,
+                              const std::unordered_map<std::string, std::uint32_t>& vocabulary)
 {
-    std::unordered_map<std::string, std::size_t> merges;
+    PairRanks merges;
     std::size_t rank = 0;
     if (text.starts_with("#version"))
         text.remove_prefix(std::min(text.find('\n'), text.size()));
@@ -172,29 +171,10 @@ private:
         std::vector<std::string> symbols;
         for (char byte : word)
             symbols.push_back(BYTE_CHARACTERS[static_cast<unsigned char>(byte)]);
-        while (merge_best_pair(symbols)) {
-        }
+        merge_pairs(m_tokenizer.merges, symbols);
         for (const std::string& symbol : symbols)
             if (auto token = m_tokenizer.vocabulary.find(symbol); token != m_tokenizer.vocabulary.end())
                 m_ids.push_back(token->second);
-    }
-
-    bool merge_best_pair(std::vector<std::string>& symbols) const
-    {
-        constexpr std::size_t NO_RULE = std::numeric_limits<std::size_t>::max();
-        std::size_t best = 0, best_rank = NO_RULE;
-        for (std::size_t index = 0; index + 1 < symbols.size(); index++) {
-            auto rule = m_tokenizer.merges.find(symbols[index] + ' ' + symbols[index + 1]);
-            if (rule != m_tokenizer.merges.end() && rule->second < best_rank) {
-                best = index;
-                best_rank = rule->second;
-            }
-        }
-        if (best_rank == NO_RULE)
-            return false;
-        symbols[best] += symbols[best + 1];
-        symbols.erase(symbols.begin() + static_cast<std::ptrdiff_t>(best) + 1);
-        return true;
     }
 
     const Qwen3Tokenizer& m_tokenizer;

@@ -10,10 +10,11 @@
 #include <vector>
 
 #include "base/result.h"
+#include "voices/byte_pairs.h"
 
 struct Qwen3Tokenizer {
     std::unordered_map<std::string, std::uint32_t> vocabulary;
-    std::unordered_map<std::string, std::size_t> merges; // "left right": the lowest number is merged first
+    PairRanks merges;
     std::unordered_map<std::string, std::uint32_t> special_tokens; // "<|im_start|>"
 };
 
