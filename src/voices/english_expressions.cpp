@@ -175,7 +175,8 @@ std::string speak_money(const Written& written)
         cents.resize(2, '0'); // "$2.5"
         from.resize(point);
     }
-    const bool one = !article.empty() || (from == "1" && written["to"].empty() && scale.empty());
+    const bool one = !article.empty() || !written["bill"].empty() ||
+                     (from == "1" && written["to"].empty() && scale.empty());
     const std::string unit = fmt::format("{}{}{}", scale.empty() ? "" : scale + " ",
                                          country.empty() ? "" : row_of(COUNTRIES, country).spoken,
                                          one ? currency.one : currency.many);
@@ -204,6 +205,13 @@ std::string speak_time(const Written& written)
         return hour + (written["hour"].size() == 2 && written["hour"] > "12" ? " hundred" : " o'clock");
     return hour + (minute.empty() || minute == "00" ? "" : " " + code(minute)) +
            (half.empty() ? "" : " " + (half.contains('.') ? half : to_upper(half))); // "am" is a word, too
+}
+
+// "0600 hours"
+std::string speak_military_time(const Written& written)
+{
+    const std::string minute = written["minute"];
+    return code(written["hour"]) + (minute == "00" ? " hundred" : " " + code(minute));
 }
 
 std::string speak_date(const Written& written)
@@ -270,6 +278,7 @@ const std::vector<Definition>& definitions()
         {"{THINGS}", R"( (?!(?:was|is|has|as|its|his|this|does|us)\b))" // " dollars", " people"
                      R"((?:\p{Ll}+s|people|men|women|children|feet)\b)"},
         {"{A}", "(?<article>[Aa]n? )?"},
+        {"{BILL}", "(?=(?<bill> (?:bill|note|coin|check|fine|reward|bounty|question|deal)s?\\b))"},
         // A dash before a number may also begin what somebody says.
         {"{MINUS}", R"(−|(?<=\p{Ll} )-|-(?=[\d.]+ ?[°℃℉]))"},
         {"{JOINED}", R"((?<joined>-\p{L}[\p{L}-]*)?)"}, // "5-year-old"
@@ -284,21 +293,22 @@ const std::vector<Definition>& definitions()
 
 constexpr Expression EXPRESSIONS[] = {
     {"{PHRASE}", speak_phrase},
-    {"9-11"},                                  // the day, or a range
-    {R"(\d{1,3}\.(?:000|\d{3}(?={THINGS})))"}, // thousands, as Europeans write them
+    {"9-11"},                                                           // the day, or a range
+    {R"(€\d{1,3}\.\d{3}|\d{1,3}\.(?:000|\d{3} ?€|\d{3}(?={THINGS})))"}, // thousands, as Europeans write them
     {R"({CURRENCY}?[1-9]\d{0,2}(?:[ \u00A0\u202F]\d{3})+(?<!000)(?! \d))"},
     {R"((?:[Aa] |(?<whole>\d{1,3}) )?(?<part>{FRACTION}))", speak_fraction},
     {R"((?<whole>\d{1,3})(?<part>[½⅓¼⅔¾]))", speak_fraction},
 
     // Money
     {R"({A}(?<country>{COUNTRY})?(?<sign>{CURRENCY})(?<from>{NUMBER})(?:[-–]{CURRENCY}?(?<to>{NUMBER}))?)"
-     R"((?:(?<letter>{SCALE})|[ -](?<scale>thousand|million|billion|trillion))?(?:/(?<per>\p{L}+)|{JOINED}))",
+     R"((?:(?<letter>{SCALE})|[ -](?<scale>thousand|million|billion|trillion))?(?:/(?<per>\p{L}+)|{BILL}|{JOINED}))",
      speak_money},
     {"{A}(?<from>{NUMBER}) ?(?<sign>{CURRENCY})", speak_money},
 
     // Times and ratios
     {R"((?<hour>[01]?\d|2[0-3]):(?<minute>[0-5]\d)(?: ?(?<half>[AaPp][Mm]|[ap]\.m))?)", speak_time},
     {R"((?<hour>1[0-2]|[1-9]) ?(?<half>[AaPp][Mm]|[ap]\.m))", speak_time},
+    {R"((?<hour>0\d|1[1-9]|2[0-3])(?<minute>[0-5]\d)(?= hours))", speak_military_time},
     {R"(\p{Lu}\p{L}+ \d+:\d)"}, // "Mark 2:5"
     {R"((?<from>\d{1,3}):(?<to>\d{1,3}))", speak_count},
 
@@ -320,6 +330,7 @@ constexpr Expression EXPRESSIONS[] = {
     {R"((?<before>[Aa] )\.(?<figures>[2-5]\d\d?))", speak_code}, // a gun
     {R"((?<=(?i:call|dial|phone|ring) )(?:999|112)|555-\d{4}|\d{3}-(?!\d\d00)\d{4})", speak_telephone},
     {R"((?:\+?1[-. ])?(?:\(\d{3}\) ?|\d{3}[-. ])\d{3}[-. ]\d{4})", speak_telephone},
+    {R"(1-8\d\d-\p{L}[\p{L}-]*)"}, // "1-800-FLOWERS"
     {R"(\+\d{1,3}(?:[-. ]\(?\d+\)?)+|0\d+(?:[- ]\d{2,})*|\d{7,}(?<!000))", speak_telephone},
     {R"(\d(?:[-,]\d){2,})", speak_telephone}, // "3-2-1"
     {R"([Nn]o\.? \d+)"},                      // number, or a refusal

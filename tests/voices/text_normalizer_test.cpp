@@ -33,11 +33,11 @@ TEST_CASE("English numbers as people say them")
              "We raised three point five million dollars and five million US dollars."},
             {"a $5 bill, $15/hour, 99¢, 10 €",
              "a five dollar bill, fifteen dollars per hour, ninety-nine cents, ten euros"},
-            {"£20-30 thousand", "twenty to thirty thousand pounds"},
+            {"£20-30 thousand, two $20 bills", "twenty to thirty thousand pounds, two twenty dollar bills"},
             {"7,800,000,000 people, 1250 men",
              "seven billion eight hundred million people, one thousand two hundred fifty men"},
             {"Meet me at 9:30am or 10:00.", "Meet me at nine thirty AM or ten o'clock."},
-            {"at 10:05, 7 p.m.", "at ten oh five, seven p.m."},
+            {"at 10:05, 7 p.m., 0600 hours", "at ten oh five, seven p.m., oh six hundred hours"},
             {"In 1999, 50% came 3rd.", "In nineteen ninety-nine, fifty percent came third."},
             {"from 1939-45, mid-1980s, in her 20s, '05?",
              "from nineteen thirty-nine to forty-five, mid-nineteen eighties, in her twenties, '05?"},
@@ -54,9 +54,10 @@ TEST_CASE("English numbers as people say them")
             {"Boeing 747, Apollo 13, Room 1408, 007",
              "Boeing seven forty-seven, Apollo thirteen, Room fourteen oh-eight, double oh seven"},
         });
-    check_kept("en", {"A+ in C++, B2B, MP3, 4K, F-16", "joe99@example.org, www.site24.com/7", "version 2.0.1",
-                      "-5 minutes!", "20s left", "2+2=4", "01/02/2003, 2024-01-05", "12345, Peugeot 205",
-                      "20.000 soldiers, 1,5 liters", "1:23:45", "No. 5", "¥5000", "12个"});
+    check_kept("en",
+               {"A+ in C++, B2B, MP3, 4K, F-16", "joe99@example.org, www.site24.com/7",
+                "version 2.0.1, 1-800-FLOWERS", "-5 minutes!", "20s left", "2+2=4", "01/02/2003, 2024-01-05",
+                "12345, Peugeot 205", "20.000 soldiers, 1,5 liters", "1:23:45", "No. 5", "¥5000", "12个"});
 }
 
 TEST_CASE("Chinese numbers as people say them")
