@@ -34,6 +34,8 @@ TEST_CASE("A line is cut between sentences or words, with its closing marks")
              Case{"Is it you? Yes it is me, of course", 0.5, "Is it you?|Yes it is me, of course"},
              Case{"He said \"Go!\" and then went home", 0.5, "He said \"Go!\"|and then went home"},
              Case{"one two three four", 0.5, "one two|three four"},
+             Case{"No! I never said that I would sell the house to your brother", 0.8,
+                  "No! I never said that I would sell the house to|your brother"},
              Case{"你好，世界和平万岁啊", 0.4, "你好，|世界和平万岁啊"},
              Case{"他说：“走吧！”然后他回家了", 0.5, "他说：“走吧！”|然后他回家了"},
              Case{"안녕하세요 여러분 반갑습니다 모두", 0.5, "안녕하세요 여러분|반갑습니다 모두"},
