@@ -21,6 +21,11 @@ bool contains_chinese_or_kana(std::string_view text)
     return std::ranges::any_of(to_code_points(text), is_chinese_or_kana);
 }
 
+bool is_hangul(char32_t character)
+{
+    return uscript_hasScript(static_cast<UChar32>(character), USCRIPT_HANGUL) && is_alphabetic(character);
+}
+
 bool is_written_without_blanks(char32_t character)
 {
     return is_chinese_or_kana(character) ||

@@ -42,10 +42,6 @@ bool is_digit(char32_t c)
 {
     return u_isdigit(static_cast<UChar32>(c));
 }
-bool is_hangul(char32_t c)
-{
-    return c >= U'가' && c <= U'힣';
-}
 bool is_dot(char32_t c)
 {
     return c == U'.' || c == U'…' || c == U'．';

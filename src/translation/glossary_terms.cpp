@@ -4,29 +4,17 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "language/scripts.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::translate";
 
-// Scripts whose words stand side by side: any character may begin or end one.
-bool has_no_blanks_between_words(char32_t character)
-{
-    constexpr std::pair<char32_t, char32_t> RANGES[] = {
-        {0x0E00, 0x0EFF}, // Thai and Lao
-        {0x1000, 0x109F}, // Burmese
-        {0x1100, 0x11FF}, // Hangul Jamo: particles follow a Korean word without a blank
-        {0x1780, 0x17FF}, // Khmer
-        {0x2E80, 0x2EFF}, {0x3000, 0x30FF}, {0x31F0, 0x31FF}, {0x3400, 0x4DBF}, // Chinese and Japanese
-        {0x4E00, 0x9FFF}, {0xAC00, 0xD7AF}, {0xF900, 0xFAFF},
-    };
-    return std::ranges::any_of(
-        RANGES, [&](auto range) { return character >= range.first && character <= range.second; });
-}
-
 bool is_boundary(char32_t character)
 {
-    return has_no_blanks_between_words(character) || !(is_alphanumeric(character) || character == '_');
+    return is_written_without_blanks(character) ||
+           is_hangul(character) || // particles follow a Korean word without a blank
+           !(is_alphanumeric(character) || character == '_');
 }
 
 bool ends_at_boundary(std::string_view text)
