@@ -9,6 +9,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "subtitles/fonts.h"
+#include "subtitles/reading_time.h"
 #include "subtitles/text_layout.h"
 
 namespace {
@@ -293,7 +294,7 @@ Result<> convert_srt_to_ass(std::span<const SrtCue> cues, const fs::path& ass, V
 
     const TextFont font = font_for_film(cues, {style.font_family, style.language});
     std::string document = build_ass_document(picture, format_ass_style_line("Default", font, style, layout));
-    for (const SrtCue& cue : cues)
+    for (const SrtCue& cue : time_for_reading(cues))
         document += dialogue_line(cue, "Default", set_text(cue.text, font));
     return write_document(ass, document);
 }
@@ -323,7 +324,7 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
     // One event for both languages, so that cues at the same time are stacked as a whole. A low line with
     // nothing but a blank parts the two.
     const std::string gap = fmt::format("\\N{{\\fs{}\\bord0}}\\h\\N", whole(std::max(font_size * 0.3, 5.0)));
-    for (const SrtCue& cue : target) {
+    for (const SrtCue& cue : time_for_reading(target)) {
         const SrtCue* pair = find_source_cue(source, cue, source.size() == target.size());
         std::pair upper{"Source", set_text(pair ? pair->text : "", source_font)};
         std::pair lower{"Target", set_text(cue.text, target_font)};
