@@ -137,6 +137,11 @@ TEST_CASE("The old film stays until a new one is whole")
     CHECK_FALSE(film.render(stop.get_token()));
     CHECK(read_file(film.rendered) == "the old film");
     CHECK(folder_entries(film.rendered.parent_path()).size() == 3); // with the source and what was joined
+
+    fs::remove(film.project.folder /
+               "srt/target.srt"); // a film without its subtitles is not what was ordered
+    CHECK_FALSE(film.render());
+    CHECK(read_file(film.rendered) == "the old film");
 }
 
 TEST_CASE("A remix puts its subtitles where they disturb least")

@@ -180,14 +180,9 @@ Result<> run_video_merge_step(const StepContext& context)
     FinalMix mix = TRY(choose_tracks(context));
     const int mode = subtitle_mode(context.project);
     const fs::path document = srt_dir(context.project_dir) / "subtitles.ass";
-    bool draws = mode > None;
-    if (draws)
-        if (auto drawn = draw_subtitles(context, mode, document); !drawn) {
-            log_warn(PIPELINE_LOG, "[Pipeline] No subtitles in the picture: {}", drawn.error());
-            draws = false;
-        }
-    if (!draws)
+    if (mode <= None)
         return mux_final_video(mix, part_of_step(context, 0, 70), context.stop);
+    TRY(draw_subtitles(context, mode, document));
     // The old film stays until the new one is whole.
     const fs::path film = std::exchange(mix.output_video, temp_sibling_mp4_path(mix.output_video));
     StagingGuard without_subtitles(mix.output_video);
