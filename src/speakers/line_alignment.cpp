@@ -6,6 +6,9 @@
 #include "base/text.h"
 #include "speech/simplified_chinese.h"
 
+using namespace std::chrono_literals;
+using std::chrono::milliseconds;
+
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
@@ -57,14 +60,17 @@ std::vector<std::vector<SpokenSpan>> align_chunks_to_lines(std::span<const SrtCu
         if (spoken.empty() || spoken.size() > rest.size() ||
             !std::ranges::equal(spoken, rest.first(spoken.size()), {}, {}, &LineCharacter::character))
             continue;
-        // The same words may come again later, and the recogniser may have heard them twice here.
+        // The same words may come again later, and the recogniser may have heard them twice here. The silence
+        // before a line belongs to it: it begins with its voice, the piece perhaps long before.
         const SrtCue& first = lines[rest[0].line];
-        if (chunk.end <= first.start || chunk.start >= first.end)
+        const milliseconds silence = rest[0].line == 0 ? 0ms : lines[rest[0].line - 1].end;
+        if (chunk.end <= silence || chunk.start >= first.end)
             continue;
+        const milliseconds start = std::max(chunk.start, first.start), end = std::max(chunk.end, start);
         for (const LineCharacter& at : rest.first(spoken.size())) {
             std::vector<SpokenSpan>& own = spans[at.line];
             if (&at == &rest[0] || at.line != (&at - 1)->line)
-                own.push_back({chunk.start, chunk.end, at.place, at.place});
+                own.push_back({start, end, at.place, at.place});
             own.back().to = at.place + 1;
         }
         rest = rest.subspan(spoken.size());

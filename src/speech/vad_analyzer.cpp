@@ -24,6 +24,9 @@ constexpr std::size_t WINDOW = 512; // samples that the model takes at once
 constexpr double ENERGY_THRESHOLD_RATIO = 0.03;
 constexpr double MIN_SPEECH_DURATION = 0.1; // seconds
 
+constexpr double LONGEST_WAIT = 0.5; // seconds that a line may stand before its voice
+constexpr double LEAD = 0.1;         // of a line that waited longer, for its first soft sounds
+
 Result<WavReader> open_vad_wav(const fs::path& file)
 {
     Result<WavReader> wav = WavReader::open(file);
@@ -146,6 +149,22 @@ double find_onset(std::span<const float> samples, std::uint32_t sample_rate)
     return 0;
 }
 
+Result<OnsetMap> find_onsets(const WavReader& wav, std::span<const SrtCue> cues, std::stop_token stop)
+{
+    const std::uint32_t rate = wav.format().sample_rate;
+    auto to_frame = [&](std::chrono::milliseconds time) {
+        return static_cast<std::uint64_t>(time.count()) * rate / 1000;
+    };
+    OnsetMap onsets;
+    for (const SrtCue& cue : cues) {
+        if (stop.stop_requested())
+            return failure(ErrorKind::Cancelled, "Voice-onset analysis cancelled by user");
+        std::vector<float> samples = TRY(read_samples(wav, to_frame(cue.start), to_frame(cue.end)));
+        onsets[cue.index] = find_onset(samples, rate);
+    }
+    return onsets;
+}
+
 Result<> write_onsets(const fs::path& output, const fs::path& wav, const fs::path& subtitles,
                       const OnsetMap& onsets)
 {
@@ -241,23 +260,24 @@ Result<OnsetMap> analyze_voice_onsets(const fs::path& wav_file, const fs::path& 
                                       const fs::path& output, std::stop_token stop)
 {
     WavReader wav = TRY(open_vad_wav(wav_file));
-    const std::uint32_t rate = wav.format().sample_rate;
-    log_info(LOG, "[VadAnalyzer] Audio file opened: {}, sample rate: {}, duration: {:.2f}s", wav_file, rate,
-             seconds_in(wav));
+    log_info(LOG, "[VadAnalyzer] Audio file opened: {}, sample rate: {}, duration: {:.2f}s", wav_file,
+             wav.format().sample_rate, seconds_in(wav));
     std::vector<SrtCue> cues = TRY(read_srt_file(subtitles));
     log_info(LOG, "[VadAnalyzer] Subtitle file loaded: {}, {} entries", subtitles, cues.size());
 
-    OnsetMap onsets;
-    auto to_frame = [&](std::chrono::milliseconds time) {
-        return static_cast<std::uint64_t>(time.count()) * rate / 1000;
-    };
-    for (const SrtCue& cue : cues) {
-        if (stop.stop_requested())
-            return failure(ErrorKind::Cancelled, "Voice-onset analysis cancelled by user");
-        std::vector<float> samples = TRY(read_samples(wav, to_frame(cue.start), to_frame(cue.end)));
-        onsets[cue.index] = find_onset(samples, rate);
-    }
+    OnsetMap onsets = TRY(find_onsets(wav, cues, std::move(stop)));
     TRY(write_onsets(output, wav_file, subtitles, onsets));
     log_info(LOG, "[VadAnalyzer] VAD analysis results saved: {}", output);
     return onsets;
+}
+
+Result<> begin_lines_with_voices(const fs::path& wav_file, const fs::path& subtitles, std::stop_token stop)
+{
+    WavReader wav = TRY(open_vad_wav(wav_file));
+    std::vector<SrtCue> cues = TRY(read_srt_file(subtitles));
+    const OnsetMap onsets = TRY(find_onsets(wav, cues, std::move(stop)));
+    for (SrtCue& cue : cues)
+        if (const double wait = onsets.at(cue.index); wait > LONGEST_WAIT)
+            cue.start += std::chrono::milliseconds(std::llround((wait - LEAD) * 1000));
+    return write_srt_file(subtitles, cues);
 }

@@ -38,3 +38,7 @@ using OnsetMap = std::map<int, double>;
 Result<OnsetMap> analyze_voice_onsets(const std::filesystem::path& wav,
                                       const std::filesystem::path& subtitles,
                                       const std::filesystem::path& output, std::stop_token stop = {});
+
+// Recognisers begin a line up to many seconds before it is said. Rewrites the subtitles.
+Result<> begin_lines_with_voices(const std::filesystem::path& wav, const std::filesystem::path& subtitles,
+                                 std::stop_token stop = {});

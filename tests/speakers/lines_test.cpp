@@ -36,6 +36,13 @@ TEST_CASE("What was heard is found again in the lines")
     CHECK(spans[1] == std::vector<SpokenSpan>{{1s, 5s, 0, 5}, {5s, 6s, 5, 8}});
     CHECK(spans[2].empty());
     CHECK(spans[3].empty());
+
+    // A line begins with its voice, and the recogniser's pieces before it.
+    spans =
+        align_chunks_to_lines(std::vector{line(5s, 8s, "Well, yes."), line(9s, 10s, "No.")},
+                              std::vector<TimedSegment>{{"Well", 1s, 4s}, {"yes", 4s, 8s}, {"No", 8s, 10s}});
+    CHECK(spans[0] == std::vector<SpokenSpan>{{5s, 5s, 0, 6}, {5s, 8s, 6, 10}});
+    CHECK(spans[1] == std::vector<SpokenSpan>{{9s, 10s, 0, 3}});
 }
 
 TEST_CASE("Lines are cut where the speaker changes")

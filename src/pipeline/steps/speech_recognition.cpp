@@ -11,6 +11,7 @@
 #include "settings/config.h"
 #include "speech/sensevoice_asr.h"
 #include "speech/subtitle_merger.h"
+#include "speech/vad_analyzer.h"
 #include "speech/whisper_native.h"
 #include "subtitles/gender_split_map.h"
 
@@ -137,5 +138,7 @@ Result<std::string> run_asr_step(const StepContext& context, const fs::path& aud
     fs::remove(gender_split_map_path(context.project_dir), ignored); // it tells of the earlier lines
     std::string language = TRY(Recognition(context, audio, subtitles, settings, start).run());
     merge_subtitles_after_asr(subtitles, audio);
+    if (Result<> moved = begin_lines_with_voices(audio, subtitles, context.stop); !moved)
+        log_warn(PIPELINE_LOG, "[Pipeline] Lines begin when the recogniser says: {}", moved.error());
     return language;
 }
