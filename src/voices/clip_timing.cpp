@@ -25,15 +25,14 @@ Result<Json> read_rows(const fs::path& file)
 
 }
 
-ClipTiming new_clip(const SrtCue& cue, const fs::path& folder)
+ClipTiming new_clip(int cue, const LineRoom& room, const fs::path& folder)
 {
-    using Seconds = std::chrono::duration<double>;
     ClipTiming clip;
-    clip.index = cue.index;
-    clip.path = clip_path(folder, cue.index);
-    clip.start = Seconds(cue.start).count();
-    clip.end = Seconds(cue.end).count();
-    clip.original_duration = clip.effective_duration = clip.end - clip.start;
+    clip.index = cue;
+    clip.path = clip_path(folder, cue);
+    clip.start = room.start;
+    clip.end = room.end;
+    clip.original_duration = clip.effective_duration = room.length;
     return clip;
 }
 

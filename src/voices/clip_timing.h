@@ -9,18 +9,17 @@
 
 #include "base/json.h"
 #include "base/result.h"
-#include "subtitles/srt.h"
+#include "voices/line_room.h"
 
 // Times are in seconds. The engine fills in what it knows, pacing (pacing.h) what it decides.
 struct ClipTiming {
     int index = 0;              // the cue's place in its subtitle file, from 1
     std::filesystem::path path; // one channel of 16 bits
-    double start = 0, end = 0;  // of the cue
-    double onset = 0;           // silence at the clip's head, before the speech
+    double start = 0, end = 0;  // of the line's room
 
     std::optional<double> raw_duration;     // as the model spoke it
     std::optional<double> trimmed_duration; // with its pauses shortened
-    std::optional<double> natural_speech;   // before pacing, without the onset
+    std::optional<double> natural_speech;   // before pacing
     std::optional<double> final_duration;   // of the file
     std::optional<std::uint64_t> seed;
     std::optional<std::uint32_t> attempts;
@@ -31,7 +30,7 @@ struct ClipTiming {
 };
 
 // For a cue that will be spoken: "clip_0007.wav" in that folder, at natural speed.
-ClipTiming new_clip(const SrtCue& cue, const std::filesystem::path& folder);
+ClipTiming new_clip(int cue, const LineRoom& room, const std::filesystem::path& folder);
 std::filesystem::path clip_path(const std::filesystem::path& folder, int cue);
 double round2(double seconds); // to hundredths
 

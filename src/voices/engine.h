@@ -88,7 +88,6 @@ struct EngineRules {
     // Without a recording: the error that ends the call, or nothing for an engine that speaks all the same.
     std::string_view needs_reference;
     TextLimit text_limit = TextLimit::CharactersAsWritten;
-    bool speaks_late_onsets = false;           // a voice that begins after its cue's end
     std::optional<std::size_t> tokens_at_once; // longer texts are split; nothing: never
     bool lost_piece_leaves_gap = false;        // a piece without speech leaves its pause behind
     std::uint64_t seed_per_cue = 0;            // seed = cue x this + attempt x 1000 + 42

@@ -24,24 +24,16 @@ constexpr double COUNTED_STRETCH = 30; // seconds. One overlong early line must 
 
 struct PacingEntry {
     ClipTiming* clip;
-    std::uint64_t frames = 0, lead_samples = 0; // of the file, and of the silence before its speech
-    double speech = 0;                          // seconds without that silence
-    double budget = 0;                          // the time that there is for it
+    std::uint64_t frames = 0; // of the file
+    double speech = 0;        // seconds
+    double budget = 0;        // the time that is left for it
     double speed = 1;
-
-    std::uint64_t speech_samples() const { return frames - lead_samples; }
 };
-
-std::uint64_t lead_of(const ClipTiming& clip, std::uint32_t sample_rate)
-{
-    return saturate<std::uint64_t>(std::round(clip.onset * sample_rate));
-}
 
 std::vector<PacingEntry> measure(std::vector<ClipTiming>& clips, std::uint32_t sample_rate)
 {
     std::vector<PacingEntry> entries;
-    for (std::size_t i = 0; i < clips.size(); ++i) {
-        ClipTiming& clip = clips[i];
+    for (ClipTiming& clip : clips) {
         Result<WavReader> wav = WavReader::open(clip.path);
         if (!wav) {
             log_warn(LOG, "[TtsPacing] Cannot read clip {}, leaving it at natural pace: {}",
@@ -53,28 +45,35 @@ std::vector<PacingEntry> measure(std::vector<ClipTiming>& clips, std::uint32_t s
                      clip.path.string(), wav->format().sample_rate, sample_rate);
             continue;
         }
-        PacingEntry entry{.clip = &clip, .frames = wav->frames()};
-        entry.lead_samples = std::min(entry.frames, lead_of(clip, sample_rate));
-        entry.speech = static_cast<double>(entry.speech_samples()) / sample_rate;
-        double slot_end = i + 1 < clips.size() ? clips[i + 1].start : clip.end;
-        entry.budget = slot_end - clip.start - clip.onset;
-        entries.push_back(entry);
+        entries.push_back({&clip, wav->frames(), static_cast<double>(wav->frames()) / sample_rate});
     }
     return entries;
 }
 
 // The slowest speed at which all speech before each clip is over when that clip begins.
-double find_base_rate(const std::vector<PacingEntry>& entries, std::uint32_t sample_rate)
+double find_base_rate(const std::vector<PacingEntry>& entries)
 {
-    double base = 1, speech = 0, leads = 0;
+    double base = 1, speech = 0;
     for (const PacingEntry& entry : entries) {
-        double available = entry.clip->start - entries.front().clip->start - leads;
+        double available = entry.clip->start - entries.front().clip->start;
         if (available >= COUNTED_STRETCH)
             base = std::max(base, speech / available);
         speech += entry.speech;
-        leads += static_cast<double>(entry.lead_samples) / sample_rate;
     }
     return std::min(base, FASTEST);
+}
+
+// A clip begins when the one before it is over: what is late catches up.
+void choose_speeds(std::vector<PacingEntry>& entries, double base_rate)
+{
+    double free_from = 0;
+    for (PacingEntry& entry : entries) {
+        const double begin = std::max(entry.clip->start, free_from);
+        entry.budget = entry.clip->end - begin;
+        const double needed = entry.budget > NO_TIME ? entry.speech / entry.budget : FASTEST;
+        entry.speed = std::clamp(std::max(base_rate, needed), 1.0, FASTEST);
+        free_from = begin + entry.speech / entry.speed;
+    }
 }
 
 Result<> pace_clip(const PacingEntry& entry, std::uint32_t sample_rate)
@@ -86,19 +85,15 @@ Result<> pace_clip(const PacingEntry& entry, std::uint32_t sample_rate)
                  wav.error());
         return {};
     }
-    std::vector<std::int16_t>& samples = wav->samples;
-    if (entry.lead_samples >= samples.size() || std::abs(1 / entry.speed - 1) < SAME_LENGTH)
+    if (std::abs(1 / entry.speed - 1) < SAME_LENGTH)
         return {};
-    std::vector<std::int16_t> faster =
-        wsola_stretch(std::span(samples).subspan(entry.lead_samples), entry.speed, sample_rate);
-    if (faster.size() == entry.speech_samples())
+    const std::vector<std::int16_t> faster = wsola_stretch(wav->samples, entry.speed, sample_rate);
+    if (faster.size() == entry.frames)
         return {};
-    samples.resize(entry.lead_samples);
-    samples.insert(samples.end(), faster.begin(), faster.end());
-    TRY(write_wav(clip.path, samples, sample_rate));
+    TRY(write_wav(clip.path, faster, sample_rate));
 
     double speech = static_cast<double>(faster.size()) / sample_rate, ratio = entry.speech / speech;
-    clip.final_duration = round2(static_cast<double>(samples.size()) / sample_rate);
+    clip.final_duration = round2(speech);
     clip.speed = std::abs(ratio - 1) < SAME_LENGTH ? 1 : round2(ratio);
     clip.effective_duration = round2(clip.original_duration / clip.speed);
     clip.wsola = entry.speed < CAPPED ? "pace" : "pace_capped";
@@ -135,10 +130,9 @@ Result<PacingSummary> pace_clips(std::vector<ClipTiming>& clips, std::uint32_t s
 {
     std::ranges::stable_sort(clips, {}, &ClipTiming::start);
     std::vector<PacingEntry> entries = measure(clips, sample_rate);
-    PacingSummary summary{.clips = entries.size(), .base_rate = find_base_rate(entries, sample_rate)};
-    for (PacingEntry& entry : entries) {
-        double needed = entry.budget > NO_TIME ? entry.speech / entry.budget : FASTEST;
-        entry.speed = std::clamp(std::max(summary.base_rate, needed), 1.0, FASTEST);
+    PacingSummary summary{.clips = entries.size(), .base_rate = find_base_rate(entries)};
+    choose_speeds(entries, summary.base_rate);
+    for (const PacingEntry& entry : entries) {
         summary.paced += entry.speed > AUDIBLE;
         summary.capped += entry.speed >= CAPPED;
         summary.speech_seconds += entry.speech;
@@ -146,7 +140,7 @@ Result<PacingSummary> pace_clips(std::vector<ClipTiming>& clips, std::uint32_t s
     std::vector<PacingEntry> too_long;
     for (const PacingEntry& entry : entries) {
         entry.clip->natural_speech = round2(entry.speech);
-        if (entry.speech_samples() > 0 && entry.speed > AUDIBLE)
+        if (entry.frames > 0 && entry.speed > AUDIBLE)
             too_long.push_back(entry);
         else
             log_debug(LOG,
@@ -173,9 +167,7 @@ void read_preview_clip(std::span<ClipTiming> clips, std::uint32_t sample_rate)
                      clip.path.string(), wav->format().sample_rate, sample_rate);
             continue;
         }
-        std::uint64_t lead = std::min(wav->frames(), lead_of(clip, sample_rate));
-        clip.natural_speech = round2(static_cast<double>(wav->frames() - lead) / sample_rate);
-        clip.final_duration = round2(static_cast<double>(wav->frames()) / sample_rate);
+        clip.natural_speech = clip.final_duration = round2(static_cast<double>(wav->frames()) / sample_rate);
         clip.speed = 1;
         clip.effective_duration = round2(clip.original_duration);
         clip.wsola = "none";

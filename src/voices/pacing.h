@@ -1,4 +1,4 @@
-// Fits clips into the time that their cues leave them, by speaking faster: up to 1.5 times, never slower.
+// Fits clips into their lines' room, by speaking faster: up to 1.5 times, never slower.
 #pragma once
 
 #include <cstddef>
@@ -16,8 +16,9 @@ struct PacingSummary {
     double speech_seconds = 0; // at natural speed
 };
 
-// Sorts the clips by their start, rewrites the files of those that are too long, and notes what it did. Works
-// on all processors. Fails when a clip cannot be written; some of the others are done then.
+// For the lines of one voice. Sorts the clips by their start, rewrites the files of those that are too long,
+// and notes what it did. Works on all processors. Fails when a clip cannot be written; some of the others are
+// done then.
 Result<PacingSummary> pace_clips(std::vector<ClipTiming>& clips, std::uint32_t sample_rate);
 
 // For a line that is spoken alone: notes its timing and leaves the sound as it is.

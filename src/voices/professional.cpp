@@ -206,11 +206,15 @@ Result<ProfessionalClips> professional_cue_loop(const CloudVoice& voice, const P
             spoken.dropped.push_back({cue.index, "empty subtitle text"});
             continue;
         }
+        if (!job.rooms[i].exists()) {
+            spoken.dropped.push_back({cue.index, NO_ROOM});
+            continue;
+        }
         done += character_count(cue.text);
         const std::string text = visible_subtitle_text(cue.text);
         const std::string emotion = job.emotions.empty() ? "" : job.emotions[i];
         const Json recipe = cloud_recipe(mark, text, emotion);
-        ClipTiming clip = new_clip(cue, job.clip_folder);
+        ClipTiming clip = new_clip(cue.index, job.rooms[i], job.clip_folder);
         if (job.spoken && job.spoken->fetch(recipe, clip)) {
             spoken.clips.push_back(std::move(clip));
             continue;

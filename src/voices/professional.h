@@ -53,6 +53,7 @@ Json cloud_recipe(const std::string& voice_mark, const std::string& text, const 
 
 struct ProfessionalJob {
     std::span<const SrtCue> cues;
+    std::span<const LineRoom> rooms;       // of each cue
     std::span<const std::string> emotions; // of each cue
     std::filesystem::path clip_folder;     // gets a clip for each cue, and clips_metadata.json
     SpokenClips* spoken = nullptr; // where lines are looked up before they are paid for; null: nowhere

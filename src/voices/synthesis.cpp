@@ -15,7 +15,6 @@
 #include "voices/clip_track.h"
 #include "voices/cue_speech.h"
 #include "voices/pacing.h"
-#include "voices/voice_onsets.h"
 
 namespace {
 
@@ -51,10 +50,10 @@ private:
     std::uint64_t m_state = 0xDEADBEEF; // each clip begins alike
 };
 
-std::vector<std::int16_t> clip_samples(std::span<const float> speech, std::size_t lead, bool dithered)
+std::vector<std::int16_t> clip_samples(std::span<const float> speech, bool dithered)
 {
-    std::vector<std::int16_t> samples(lead);
-    samples.reserve(lead + speech.size());
+    std::vector<std::int16_t> samples;
+    samples.reserve(speech.size());
     Dither dither;
     for (float sample : speech)
         samples.push_back(
@@ -70,7 +69,8 @@ public:
               ClonedVoice& voice, std::string voice_mark, fs::path clip_folder, std::vector<SrtCue> cues)
         : m_rules(rules), m_request(request), m_model(model), m_voice(voice),
           m_voice_mark(std::move(voice_mark)), m_clip_folder(std::move(clip_folder)), m_cues(std::move(cues)),
-          m_rate(model.sample_rate()), m_onsets(read_voice_onsets(request.onsets_file))
+          m_rate(model.sample_rate()),
+          m_rooms(request.rooms.empty() ? find_line_rooms(m_cues) : request.rooms)
     {}
 
     Result<SynthesisOutcome> run()
@@ -135,24 +135,23 @@ private:
 
     Result<> speak(const SrtCue& cue)
     {
-        ClipTiming clip = new_clip(cue, m_clip_folder);
-        clip.onset = lookup_onset(m_onsets, cue.index);
-        const double window = clip.end - clip.start - clip.onset;
+        const LineRoom& room = m_rooms.at(static_cast<std::size_t>(cue.index) - 1);
+        ClipTiming clip = new_clip(cue.index, room, m_clip_folder);
         const std::string line = replace_all(visible_subtitle_text(cue.text), "\n", " ");
         const std::string_view written = trim(line);
         const std::string prepared = m_rules.prepare_text(written, m_request.language);
-        if (std::optional<std::string> reason = why_unspeakable(written, prepared, window, clip.onset)) {
+        if (std::optional<std::string> reason = why_unspeakable(written, prepared, room)) {
             drop(cue, *std::move(reason));
             return {};
         }
 
-        const Json recipe = recipe_of(cue, prepared, window, clip.onset);
+        const Json recipe = recipe_of(cue, prepared, room.length);
         if (m_request.spoken && m_request.spoken->fetch(recipe, clip)) {
-            add_clip(std::move(clip), window);
+            add_clip(std::move(clip));
             return {};
         }
 
-        Result<SpokenCue> spoken = speak_guarded({cue.index, prepared, window});
+        Result<SpokenCue> spoken = speak_guarded({cue.index, prepared, room.length});
         if (m_request.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         if (spoken && spoken->samples.empty())
@@ -163,7 +162,7 @@ private:
         if (kept && m_request.spoken && spoken->troubles.empty())
             m_request.spoken->keep(recipe, clip);
         if (kept)
-            add_clip(std::move(clip), window);
+            add_clip(std::move(clip));
         if (!kept && kept.error().kind == ErrorKind::DiskFull)
             return kept;
         if (!kept)
@@ -175,10 +174,10 @@ private:
     }
 
     // All that the clip's samples depend on. Another version of the program may speak otherwise.
-    Json recipe_of(const SrtCue& cue, const std::string& prepared, double window, double onset) const
+    Json recipe_of(const SrtCue& cue, const std::string& prepared, double window) const
     {
         return Json::array({APP_VERSION, m_rules.tag, m_request.model_folder.filename().string(),
-                            m_voice_mark, m_request.language, prepared, window, onset,
+                            m_voice_mark, m_request.language, prepared, window,
                             cue.index * m_rules.seed_per_cue});
     }
 
@@ -193,13 +192,12 @@ private:
     }
 
     std::optional<std::string> why_unspeakable(std::string_view written, std::string_view prepared,
-                                               double window, double onset) const
+                                               const LineRoom& room) const
     {
         if (!has_words(written))
             return "empty text";
-        if (window <= 0 && !m_rules.speaks_late_onsets)
-            return fmt::format("{:.2f}s window minus {:.2f}s onset offset leaves no time", window + onset,
-                               onset);
+        if (!room.exists())
+            return std::string(NO_ROOM);
         const bool in_bytes = m_rules.text_limit == TextLimit::BytesAsWritten;
         const std::string_view counted =
             m_rules.text_limit == TextLimit::CharactersAsSpoken ? prepared : written;
@@ -212,8 +210,7 @@ private:
 
     Result<> write_clip(ClipTiming& clip, const SpokenCue& spoken) const
     {
-        const auto lead = saturate<std::size_t>(std::floor(clip.onset * m_rate));
-        const std::vector<std::int16_t> samples = clip_samples(spoken.samples, lead, m_rules.dithered);
+        const std::vector<std::int16_t> samples = clip_samples(spoken.samples, m_rules.dithered);
         TRY(write_wav(clip.path, samples, m_rate));
         clip.raw_duration = round2(spoken.raw_seconds);
         if (spoken.removed_seconds > 0)
@@ -224,9 +221,9 @@ private:
         return {};
     }
 
-    void add_clip(ClipTiming clip, double window)
+    void add_clip(ClipTiming clip)
     {
-        clip.original_duration = clip.effective_duration = round2(window);
+        clip.original_duration = clip.effective_duration = round2(clip.original_duration);
         clip.wsola = "none";
         m_clips.push_back(std::move(clip));
     }
@@ -272,7 +269,7 @@ private:
     const fs::path m_clip_folder;
     const std::vector<SrtCue> m_cues;
     const std::uint32_t m_rate;
-    const OnsetMap m_onsets;
+    const std::vector<LineRoom> m_rooms;
     std::vector<ClipTiming> m_clips;
     std::vector<DroppedCue> m_dropped;
 };

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "voices/engine.h"
+#include "voices/line_room.h"
 #include "voices/spoken_clips.h"
 #include "voices/synthesis_outcome.h"
 
@@ -20,8 +21,8 @@ struct SynthesisRequest {
     std::optional<int> only_cue;
     // Keeps "clip_0007.wav" and clips_metadata.json there. Without it no clip stays.
     std::optional<std::filesystem::path> clip_folder;
-    std::optional<std::filesystem::path> onsets_file; // when each cue's voice begins
-    std::string language;                             // "en", "zh-CN"
+    std::vector<LineRoom> rooms;   // of each cue; none: as the cues' own times leave it
+    std::string language;          // "en", "zh-CN"
     SpokenClips* spoken = nullptr; // where lines are looked up before they are spoken; null: nowhere
     SynthesisProgress progress;
     // Asked before each cue, piece and attempt; the call ends with user_cancelled_error().

@@ -25,7 +25,7 @@ Result<SynthesisOutcome> speak_one_cue(const CloudVoice& voice, const SynthesisR
     const std::string text = cue == cues.end() ? "" : visible_subtitle_text(cue->text);
     if (!has_words(text))
         return failure("No text found in subtitle file");
-    ClipTiming clip = new_clip(*cue, request.clip_folder.value_or(""));
+    ClipTiming clip = new_clip(cue->index, {}, request.clip_folder.value_or(""));
     if (!request.clip_folder)
         clip.path = request.output;
     const std::string emotion =
@@ -57,13 +57,14 @@ Result<SynthesisOutcome> speak_with_cloud(const SpeechOrder& order)
 
     StagingGuard scratch(staging_path_beside(request.output, "clips"));
     const std::vector<std::string> emotions = cue_emotions(project_of(request.subtitles), cues);
-    ProfessionalClips spoken =
-        TRY(professional_cue_loop(voice, {.cues = cues,
-                                          .emotions = emotions,
-                                          .clip_folder = request.clip_folder.value_or(scratch.path()),
-                                          .spoken = request.spoken,
-                                          .progress = request.progress,
-                                          .stop = request.stop}));
+    ProfessionalClips spoken = TRY(
+        professional_cue_loop(voice, {.cues = cues,
+                                      .rooms = request.rooms.empty() ? find_line_rooms(cues) : request.rooms,
+                                      .emotions = emotions,
+                                      .clip_folder = request.clip_folder.value_or(scratch.path()),
+                                      .spoken = request.spoken,
+                                      .progress = request.progress,
+                                      .stop = request.stop}));
     if (spoken.sample_rate == 0) // no clip, or none that can be read
         return coded_failure(NOTHING_SPOKEN, "No audio clips were generated: {}",
                              summarize_unvoiced_cues(spoken.dropped));

@@ -15,6 +15,7 @@ namespace {
 struct Dub {
     RunFixture project;
     fs::path voice = project.folder / "voice", srt = project.folder / "srt";
+    std::optional<double> film_length;
 
     explicit Dub(const Json& settings)
         : project([&] {
@@ -59,7 +60,9 @@ struct Dub {
 
     Result<> run(std::stop_token stop = {})
     {
-        return run_tts_synthesis_step(project.context("tts_synthesis", stop));
+        StepContext context = project.context("tts_synthesis", stop);
+        context.film.duration = film_length;
+        return run_tts_synthesis_step(context);
     }
 
     // Of the speech in the quarter second from there; 0 for silence.
@@ -109,6 +112,26 @@ TEST_CASE("Each speaker's lines are spoken with their own voice, where they belo
     std::stop_source stop;
     stop.request_stop();
     CHECK(dub.run(stop.get_token()).error().contains("user cancelled"));
+}
+
+TEST_CASE("Nobody speaks before the person in the film does, or when the film is over")
+{
+    for (bool has_speakers : {false, true}) {
+        CAPTURE(has_speakers);
+        Dub dub(Json{{"enable_multi_speaker", has_speakers}});
+        dub.film_length = 7.9;
+        ffmpeg({"-i", (dub.voice / "vocals.wav").string(), "-af", "volume=0:enable='lt(t,2)'",
+                (dub.voice / "late.wav").string()});
+        fs::rename(dub.voice / "late.wav", dub.voice / "vocals.wav");
+        dub.run().value();
+        CHECK(dub.pitch(1.7) == 0);
+        CHECK(dub.pitch(2.1) > 0);
+        const SrtCue heard = read_srt_file(dub.srt / "target_adjusted.srt.tts_snapshot")->front();
+        CHECK(heard.start.count() == doctest::Approx(2000).epsilon(0.02));
+        CHECK(wav_duration_secs(dub.voice / "target.wav") < 8);
+        CHECK(dub.project.hand_over.take<Shortcoming>()->message_id ==
+              "pipeline.tts_synthesis.lines_missing");
+    }
 }
 
 TEST_CASE("The voice that a speaker was given says all their lines, also those that sound like somebody else")

@@ -9,6 +9,8 @@
 #include "tone_engine.h"
 #include "voices/time_stretch.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 std::vector<std::int16_t> tone16(double seconds, double frequency = 440)
@@ -19,17 +21,12 @@ std::vector<std::int16_t> tone16(double seconds, double frequency = 440)
     return samples;
 }
 
-ClipTiming make_clip(const fs::path& folder, int index, double start, double end, double speech,
-                     double onset = 0)
+ClipTiming make_clip(const fs::path& folder, int index, double start, double end, double speech)
 {
-    std::vector<std::int16_t> samples(static_cast<std::size_t>(onset * 24000));
-    std::vector<std::int16_t> voice = tone16(speech);
-    samples.insert(samples.end(), voice.begin(), voice.end());
-    fs::path file = folder / fmt::format("{}.wav", index);
-    REQUIRE(write_wav(file, samples, 24000));
     ClipTiming clip;
-    clip.index = index, clip.path = file, clip.start = start, clip.end = end, clip.onset = onset;
-    clip.original_duration = clip.effective_duration = end - start;
+    clip.index = index, clip.path = folder / fmt::format("{}.wav", index);
+    clip.start = start, clip.end = end;
+    REQUIRE(write_wav(clip.path, tone16(speech), 24000));
     return clip;
 }
 
@@ -61,43 +58,63 @@ TEST_CASE("a deep voice is not rough when it is faster")
     CHECK(largest_change < 1000);
 }
 
-TEST_CASE("clips are fitted into their cues' time")
+TEST_CASE("a line may take until somebody else goes on")
+{
+    struct Case {
+        const char* name;
+        std::vector<SrtCue> cues; // of which the first counts
+        double end, film_end = 20;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"an answer", {{1, 1s, 3s}, {2, 4s, 5s}}, 4},
+             {"an answer whose cue begins before its voice", {{1, 1s, 3s}, {9, 4s, 6s}}, 5.5},
+             {"people who overlap", {{1, 1s, 3s}, {2, 2s, 5s}}, 3},
+             {"an interjection", {{1, 1s, 3s}, {2, 2s, 2500ms}, {3, 7s, 8s}}, 7},
+             {"who spoke before", {{1, 1s, 3s}, {2, 0s, 5s}}, 20},
+             {"the last line", {{1, 1s, 3s}}, 20},
+             {"behind the film", {{1, 21s, 22s}, {2, 23s, 24s}}, 20},
+         }) {
+        CAPTURE(c.name);
+        const LineRoom room = find_line_rooms(c.cues, {{9, 1.5}}, c.film_end).front();
+        CHECK(room.end == c.end);
+        CHECK(room.exists() == (room.start < 20));
+    }
+}
+
+TEST_CASE("clips are fitted into their lines' room")
 {
     TemporaryFolder folder;
     std::vector<ClipTiming> clips = {
-        make_clip(folder.path(), 3, 10, 12, 3),       // too long by half and more: capped
-        make_clip(folder.path(), 1, 0, 2, 1.5),       // fits
-        make_clip(folder.path(), 2, 5, 7, 6, 0.5),    // into 4.5 s
-        make_clip(folder.path(), 4, 12, 12.5, 0.504), // within what nobody hears
+        make_clip(folder.path(), 3, 10, 12, 4.5),     // would need more than it may
+        make_clip(folder.path(), 1, 0, 5, 1.5),       // fits
+        make_clip(folder.path(), 2, 5.5, 10, 6),      // into 4.5 s
+        make_clip(folder.path(), 4, 12, 15, 2.6),     // begins a second late
+        make_clip(folder.path(), 5, 16, 16.5, 0.504), // within what nobody hears
     };
     Result<PacingSummary> summary = pace_clips(clips, 24000);
     REQUIRE(summary);
-    CHECK(summary->clips == 4);
+    CHECK(summary->clips == 5);
     CHECK(summary->base_rate == 1);
-    CHECK(summary->paced == 3);
+    CHECK(summary->paced == 4);
     CHECK(summary->capped == 1);
     CHECK(clips[0].index == 1); // in the order of their start
     CHECK_FALSE(clips[0].wsola);
     CHECK(clips[0].natural_speech == 1.5);
     CHECK(clips[1].wsola == "pace");
     CHECK(clips[1].speed == doctest::Approx(1.33).epsilon(0.02));
-    CHECK(clips[1].final_duration == doctest::Approx(5).epsilon(0.02));
+    CHECK(clips[1].final_duration == doctest::Approx(4.5).epsilon(0.02));
     CHECK(clips[2].wsola == "pace_capped");
-    CHECK(clips[3].speed == 1);
-
-    Result<WavSamples> late = read_wav_samples(clips[1].path);
-    REQUIRE(late);
-    CHECK(std::ranges::all_of(std::span(late->samples).first(12000), [](int sample) { return sample == 0; }));
-    CHECK(std::abs(late->samples[12100]) + std::abs(late->samples[12110]) > 0);
+    CHECK(clips[3].speed == doctest::Approx(1.3).epsilon(0.02));
+    CHECK(clips[4].speed == 1);
 }
 
 TEST_CASE("the whole track speeds up only when it keeps falling behind")
 {
     TemporaryFolder folder;
     std::vector<ClipTiming> clips;
-    clips.push_back(make_clip(folder.path(), 1, 0, 2, 8)); // one overlong line
+    clips.push_back(make_clip(folder.path(), 1, 0, 4, 8)); // one overlong line
     for (int i = 1; i < 12; ++i)
-        clips.push_back(make_clip(folder.path(), i + 1, i * 4, i * 4 + 3, 1));
+        clips.push_back(make_clip(folder.path(), i + 1, i * 4, i * 4 + 4, 1));
     Result<PacingSummary> summary = pace_clips(clips, 24000);
     REQUIRE(summary);
     CHECK(summary->base_rate == 1);
@@ -105,7 +122,7 @@ TEST_CASE("the whole track speeds up only when it keeps falling behind")
 
     clips.clear();
     for (int i = 0; i < 12; ++i)
-        clips.push_back(make_clip(folder.path(), i + 1, i * 4, i * 4 + 3, i < 10 ? 4.8 : 1));
+        clips.push_back(make_clip(folder.path(), i + 1, i * 4, i * 4 + 4, i < 10 ? 4.8 : 1));
     summary = pace_clips(clips, 24000);
     REQUIRE(summary);
     CHECK(summary->base_rate == doctest::Approx(1.2));

@@ -105,7 +105,9 @@ TEST_CASE("a speaker's lines: what fails costs its own line, what will never wor
     REQUIRE(write_srt_file(cloud.home / "srt/original.srt", cues));
     REQUIRE(write_file(cloud.home / "srt/emotions.json", R"([{"index": 3, "emotion": "sad"}])"));
     const std::vector<std::string> emotions = cue_emotions(cloud.home.path(), cues);
-    ProfessionalJob job{.cues = cues, .emotions = emotions, .clip_folder = cloud.home / "clips"};
+    const std::vector<LineRoom> rooms = find_line_rooms(cues, {}, 5);
+    ProfessionalJob job{
+        .cues = cues, .rooms = rooms, .emotions = emotions, .clip_folder = cloud.home / "clips"};
     Result<ProfessionalClips> spoken = professional_cue_loop(cloud.voice, job, AT_ONCE);
     REQUIRE(spoken);
     CHECK(cloud.last_body()["emotion"] == "sad");

@@ -58,15 +58,14 @@ std::vector<double> beginnings(const fs::path& wav)
 
 }
 
-TEST_CASE("each line begins where its cue begins")
+TEST_CASE("each line begins where its voice begins in the film")
 {
     Project project;
     project.write({{.start = 1s, .end = 3s, .text = "<i>ten</i>\nletters"},
                    {.start = 4s, .end = 5s, .text = "..."},
                    {.start = 6001ms, .end = 8s, .text = "second line"},
                    {.start = 9s, .end = 11s, .text = "with an onset"}});
-    REQUIRE(write_file(project.folder / "onsets.json", R"({"onsets": {"4": 0.5, "x": 1, "1": "0.7"}})"));
-    project.request.onsets_file = project.folder / "onsets.json";
+    project.request.rooms = find_line_rooms(*read_srt_file(project.request.subtitles), {{4, 0.5}}, 12);
     std::vector<int> progress;
     project.request.progress = [&](int percent) { progress.push_back(percent); };
 
@@ -91,7 +90,7 @@ TEST_CASE("each line begins where its cue begins")
     REQUIRE(rows);
     CHECK(rows->size() == 3);
     CHECK(json_text((*rows)["4"]) ==
-          R"({"attempts":1,"effective_duration":1.5,"final_duration":1.28,"index":4,"natural_speech":0.78,)"
+          R"({"attempts":1,"effective_duration":1.5,"final_duration":0.78,"index":4,"natural_speech":0.78,)"
           R"("original_duration":1.5,"raw_duration":0.78,"seed":31718,"speed":1.0,"wsola":"none"})");
     CHECK(progress == std::vector{2, 10, 42, 47, 66, 92, 96, 100});
 }

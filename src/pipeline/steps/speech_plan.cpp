@@ -41,6 +41,34 @@ Result<fs::path> freeze_subtitles(const StepContext& context)
     return snapshot;
 }
 
+// ---- When ----
+
+// When each line's voice begins in the film, so that the new one begins there too.
+OnsetMap find_onsets(const StepContext& context, const fs::path& subtitles)
+{
+    fs::path vocals = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
+    if (!path_exists(vocals)) {
+        log_warn(PIPELINE_LOG, "[Pipeline] VAD: vocals.wav does not exist, skipping VAD");
+        return {};
+    }
+    Result<OnsetMap> found = analyze_voice_onsets(
+        vocals, subtitles, voice_dir(context.project_dir) / "vad_offsets.json", context.stop);
+    if (!found)
+        log_warn(PIPELINE_LOG, "[Pipeline] VAD analysis failed, not using voice alignment: {}",
+                 found.error());
+    return found.value_or(OnsetMap());
+}
+
+Result<std::vector<LineRoom>> plan_rooms(const StepContext& context, const fs::path& subtitles)
+{
+    const Result<std::vector<SrtCue>> cues = read_srt_file(subtitles);
+    if (!cues)
+        return failure("Failed to parse subtitles: {}", cues.error());
+    const MediaInfo& film = context.film;
+    const double film_end = film.is_duration_estimated ? OPEN_END : film.duration.value_or(OPEN_END);
+    return find_line_rooms(*cues, find_onsets(context, subtitles), film_end);
+}
+
 // ---- Whose voice ----
 
 bool names_voice(const Json& project)
@@ -79,6 +107,7 @@ Result<SpeechPlan> plan_speech(const StepContext& context)
 {
     SpeechPlan plan;
     plan.subtitles = TRY(freeze_subtitles(context));
+    plan.rooms = TRY(plan_rooms(context, plan.subtitles));
     plan.language = dub_language(context.project);
     const std::string quality = wanted_quality(context.project);
     plan.route =

@@ -4,12 +4,15 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "pipeline/step_context.h"
+#include "voices/line_room.h"
 #include "voices/routing.h"
 
 struct SpeechPlan {
     fs::path subtitles;                // as they are spoken: a copy that no edit reaches
+    std::vector<LineRoom> rooms;       // of each line
     std::string language;              // that is spoken
     const SpeechRoute* route;          // the engine; its tier may be lower than what the project asks for
     int voice_mode = 1;                // 1: the film's own voices; else built-in ones

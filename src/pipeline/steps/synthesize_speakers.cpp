@@ -60,15 +60,21 @@ Result<SpeakerFiles> write_lines(const StepContext& context, const VoiceGroup& g
     return files;
 }
 
+// What is known of each line of the film, for the group's own.
+template <class T>
+std::vector<T> of_group(const VoiceGroup& group, const std::vector<T>& of_all)
+{
+    std::vector<T> of_lines;
+    for (const SrtCue& cue : group.cues)
+        of_lines.push_back(of_all.at(static_cast<std::size_t>(cue.index) - 1));
+    return of_lines;
+}
+
 Result<std::vector<std::string>> emotions_of(const StepContext& context, const SpeechPlan& plan,
                                              const VoiceGroup& group)
 {
     const std::vector<SrtCue> cues = TRY(read_srt_file(plan.subtitles));
-    const std::vector<std::string> all = cue_emotions(context.project_dir, cues);
-    std::vector<std::string> emotions;
-    for (const SrtCue& cue : group.cues)
-        emotions.push_back(all.at(static_cast<std::size_t>(cue.index) - 1));
-    return emotions;
+    return of_group(group, cue_emotions(context.project_dir, cues));
 }
 
 Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPlan& plan,
@@ -76,6 +82,7 @@ Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPl
                                       const ChosenVoice& voice, SpokenClips& spoken,
                                       const SynthesisProgress& progress)
 {
+    const std::vector<LineRoom> rooms = of_group(group, plan.rooms);
     if (!plan.route->engine) {
         std::optional<std::string> token = load_auth_token();
         if (!token)
@@ -85,6 +92,7 @@ Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPl
         CloudVoice cloud{*token, is_cloud_voice_value(voice.voice) ? voice.voice : "", voice.reference};
         const std::vector<std::string> emotions = TRY(emotions_of(context, plan, group));
         ProfessionalClips clips = TRY(professional_cue_loop(cloud, {.cues = lines,
+                                                                    .rooms = rooms,
                                                                     .emotions = emotions,
                                                                     .clip_folder = files.clips,
                                                                     .spoken = &spoken,
@@ -97,6 +105,7 @@ Result<std::vector<DroppedCue>> speak(const StepContext& context, const SpeechPl
                                                                        .output = files.clips / "track.wav",
                                                                        .reference = voice.reference,
                                                                        .clip_folder = files.clips,
+                                                                       .rooms = rooms,
                                                                        .language = plan.language,
                                                                        .spoken = &spoken,
                                                                        .progress = progress,
@@ -114,12 +123,17 @@ std::vector<DroppedCue> all_lines(const VoiceGroup& group, const std::string& re
     return dropped;
 }
 
-// ---- One track ----
+// What the lines became, under their places in the whole film.
+struct SpokenLines {
+    std::vector<SpeakerClip> clips;
+    Json rows = Json::object(); // for the editor
+    std::vector<DroppedCue> dropped;
+};
 
-// What the group's lines became: clips for the track, and rows for the editor under the lines' own places.
-void collect_clips(const VoiceGroup& group, const fs::path& folder, std::vector<SpeakerClip>& clips,
-                   Json& rows, std::vector<DroppedCue>& dropped)
+void collect_clips(const SpeechPlan& plan, const VoiceGroup& group, const fs::path& folder,
+                   SpokenLines& lines)
 {
+    const std::vector<LineRoom> rooms = of_group(group, plan.rooms);
     Json timings = read_json_file(folder / "clips_metadata.json").value_or(Json::object());
     for (std::size_t i = 0; i < group.cues.size(); ++i) {
         const SrtCue& cue = group.cues[i];
@@ -129,22 +143,47 @@ void collect_clips(const VoiceGroup& group, const fs::path& folder, std::vector<
             continue;
         const auto wav = WavReader::open(file);
         if (!wav || wav->frames_present() < wav->frames()) {
-            dropped.push_back({cue.index, wav ? "the clip ends too early" : wav.error()});
+            lines.dropped.push_back({cue.index, wav ? "the clip ends too early" : wav.error()});
             continue;
         }
-        auto whole = std::chrono::floor<std::chrono::seconds>(cue.start);
-        double start = static_cast<double>(whole.count()) +
-                       static_cast<double>(std::chrono::nanoseconds(cue.start - whole).count()) / 1e9;
         const double seconds = static_cast<double>(wav->frames()) / std::max(wav->format().sample_rate, 1u);
-        clips.push_back({file, start, seconds, group.speaker, cue});
+        lines.clips.push_back({file, rooms[i].start, seconds, group.speaker, cue});
         if (auto row = timings.find(std::to_string(number)); row != timings.end())
-            rows[std::to_string(cue.index)] = *row;
+            lines.rows[std::to_string(cue.index)] = *row;
     }
 }
 
-Result<> lay_on_track(const StepContext& context, const SpeechPlan& plan, std::vector<SpeakerClip> clips,
-                      std::span<const DroppedCue> dropped)
+Result<> speak_group(const StepContext& context, const SpeechPlan& plan, const VoiceGroup& group,
+                     const std::string& name, const ChosenVoice& voice, SpokenClips& spoken,
+                     const SynthesisProgress& progress, SpokenLines& lines)
 {
+    log_info(PIPELINE_LOG, "[Pipeline] Synthesizing speaker {} with {} segments, voice: {}", group.speaker,
+             group.cues.size(), voice.voice.empty() ? "the project's" : voice.voice);
+    const SpeakerFiles files = TRY(write_lines(context, group, name));
+    auto lost = speak(context, plan, group, files, voice, spoken, progress);
+    if (context.stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    const auto coded = lost ? std::nullopt : parse_error_code(lost.error());
+    if (coded && coded->code == NOTHING_SPOKEN)
+        lost = all_lines(group, std::string(coded->message)); // one "Hm." must not cost the whole film
+    if (!lost)
+        return failure("Speaker {} synthesis failed: {}", group.speaker, lost.error());
+    for (DroppedCue& cue : *lost)
+        if (cue.index >= 1 && cue.index <= static_cast<int>(group.cues.size()))
+            cue.index = group.cues[static_cast<std::size_t>(cue.index) - 1].index;
+    if (!lost->empty())
+        log_warn(PIPELINE_LOG, "[Pipeline] Speaker {} dubbing has holes: {}", group.speaker,
+                 summarize_unvoiced_cues(*lost));
+    lines.dropped.insert(lines.dropped.end(), lost->begin(), lost->end());
+    collect_clips(plan, group, files.clips, lines);
+    return {};
+}
+
+// ---- One track ----
+
+Result<> lay_on_track(const StepContext& context, const SpeechPlan& plan, SpokenLines& lines)
+{
+    auto& [clips, rows, dropped] = lines;
     if (clips.empty())
         return coded_failure(NOTHING_SPOKEN, "No line could be spoken: {}", summarize_unvoiced_cues(dropped));
     take_turns(clips);
@@ -155,6 +194,21 @@ Result<> lay_on_track(const StepContext& context, const SpeechPlan& plan, std::v
         return {};
     std::string lost = dropped.empty() ? "" : fmt::format(" ({})", summarize_unvoiced_cues(dropped));
     return failure("Failed to concat multi-speaker audio: {}{}", merged.error(), lost);
+}
+
+// The clips were only for the track; the editor wants to know how they were spoken.
+void tidy_up(const StepContext& context, std::span<const std::string> names, const Json& rows)
+{
+    std::error_code ignored;
+    const fs::path folder = voice_dir(context.project_dir) / "clips";
+    for (const std::string& name : names) {
+        fs::remove_all(folder / name, ignored);
+        for (const char* ending : {".srt", "_adjusted.srt"})
+            fs::remove(srt_dir(context.project_dir) / fmt::format("target_speaker_{}{}", name, ending),
+                       ignored);
+    }
+    if (auto written = write_file_atomic(folder / "clips_metadata.json", pretty_json_text(rows)); !written)
+        log_warn(PIPELINE_LOG, "[Pipeline] Failed to write merged clips_metadata.json: {}", written.error());
 }
 
 }
@@ -172,48 +226,17 @@ Result<std::vector<DroppedCue>> synthesize_speakers(const StepContext& context, 
     const std::vector<std::string> names = file_names_of(groups);
     SynthesisProgress whole = [&](int percent) { context.report(percent); };
 
-    std::vector<DroppedCue> dropped;
-    std::vector<SpeakerClip> clips;
-    Json rows = Json::object();
+    SpokenLines lines;
     for (std::size_t i = 0; i < groups.size(); ++i) {
-        const VoiceGroup& group = groups[i];
         if (context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
-        ChosenVoice voice = TRY(find_voice(context, plan, voices, group.speaker, names[i]));
-        log_info(PIPELINE_LOG, "[Pipeline] Synthesizing speaker {} with {} segments, voice: {}",
-                 group.speaker, group.cues.size(), voice.voice.empty() ? "the project's" : voice.voice);
-        SpeakerFiles files = TRY(write_lines(context, group, names[i]));
-        auto lost = speak(context, plan, group, files, voice, spoken,
-                          speaker_progress(whole, static_cast<int>(i), static_cast<int>(groups.size())));
-        if (context.stop.stop_requested())
-            return std::unexpected(user_cancelled_error());
-        const auto coded = lost ? std::nullopt : parse_error_code(lost.error());
-        if (coded && coded->code == NOTHING_SPOKEN)
-            lost = all_lines(group, std::string(coded->message)); // one "Hm." must not cost the whole film
-        if (!lost)
-            return failure("Speaker {} synthesis failed: {}", group.speaker, lost.error());
-        for (DroppedCue& cue : *lost)
-            if (cue.index >= 1 && cue.index <= static_cast<int>(group.cues.size()))
-                cue.index = group.cues[static_cast<std::size_t>(cue.index) - 1].index;
-        if (!lost->empty())
-            log_warn(PIPELINE_LOG, "[Pipeline] Speaker {} dubbing has holes: {}", group.speaker,
-                     summarize_unvoiced_cues(*lost));
-        dropped.insert(dropped.end(), lost->begin(), lost->end());
-        collect_clips(group, files.clips, clips, rows, dropped);
+        const ChosenVoice voice = TRY(find_voice(context, plan, voices, groups[i].speaker, names[i]));
+        TRY(speak_group(context, plan, groups[i], names[i], voice, spoken,
+                        speaker_progress(whole, static_cast<int>(i), static_cast<int>(groups.size())),
+                        lines));
     }
     voices.store(context.project_id);
-    TRY(lay_on_track(context, plan, std::move(clips), dropped));
-
-    // The clips were only for the track.
-    std::error_code ignored;
-    fs::path folder = voice_dir(context.project_dir) / "clips";
-    for (const std::string& name : names) {
-        fs::remove_all(folder / name, ignored);
-        for (const char* ending : {".srt", "_adjusted.srt"})
-            fs::remove(srt_dir(context.project_dir) / fmt::format("target_speaker_{}{}", name, ending),
-                       ignored);
-    }
-    if (auto written = write_file_atomic(folder / "clips_metadata.json", pretty_json_text(rows)); !written)
-        log_warn(PIPELINE_LOG, "[Pipeline] Failed to write merged clips_metadata.json: {}", written.error());
-    return dropped;
+    TRY(lay_on_track(context, plan, lines));
+    tidy_up(context, names, lines.rows);
+    return std::move(lines.dropped);
 }

@@ -15,10 +15,8 @@
 #include "pipeline/steps/steps.h"
 #include "pipeline/steps/synthesize_speakers.h"
 #include "projects/project_facts.h"
-#include "speech/vad_analyzer.h"
 #include "subtitles/srt.h"
 #include "voices/tts_platform.h"
-#include "voices/voice_onsets.h"
 
 namespace {
 
@@ -31,29 +29,11 @@ fs::path track_of(const StepContext& context)
 
 // ---- One voice ----
 
-// When each line's voice began in the film, so that the new one begins there too.
-std::optional<fs::path> find_onsets(const StepContext& context, const SpeechPlan& plan)
-{
-    fs::path vocals = resolve_with_legacy_path(context.project_dir, voice_dir, "vocals.wav");
-    if (!path_exists(vocals)) {
-        log_warn(PIPELINE_LOG, "[Pipeline] VAD: vocals.wav does not exist, skipping VAD");
-        return {};
-    }
-    fs::path onsets = voice_dir(context.project_dir) / "vad_offsets.json";
-    if (auto found = analyze_voice_onsets(vocals, plan.subtitles, onsets, context.stop); !found) {
-        log_warn(PIPELINE_LOG, "[Pipeline] VAD analysis failed, not using voice alignment: {}",
-                 found.error());
-        return {};
-    }
-    return onsets;
-}
-
 Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context, const SpeechPlan& plan,
                                                      SpokenClips& spoken)
 {
     if (plan.lacks_voice)
         context.tell(VOICE_MISSING);
-    std::optional<fs::path> onsets = find_onsets(context, plan);
     SynthesisOutcome outcome =
         TRY(route_and_synthesize({.tts_model = std::string(plan.route->tier),
                                   .speaker = member_or(context.project, "bytedance_speaker", ""),
@@ -61,7 +41,7 @@ Result<std::vector<DroppedCue>> synthesize_one_voice(const StepContext& context,
                                                 .output = track_of(context),
                                                 .reference = plan.reference,
                                                 .clip_folder = voice_dir(context.project_dir) / "clips",
-                                                .onsets_file = onsets,
+                                                .rooms = plan.rooms,
                                                 .language = plan.language,
                                                 .spoken = &spoken,
                                                 .progress = [&](int percent) { context.report(percent); },
@@ -159,8 +139,7 @@ void write_manifest(const StepContext& context, const SpeechPlan& plan, std::spa
           {"volume_adjustment", member_or(context.project, "volume_adjustment", 0)}}},
         {"quality", plan.route->tier},
         {"reference_audio", plan.reference ? JsonRecord(plan.reference->string()) : JsonRecord(nullptr)},
-        {"vad_offsets_applied",
-         !read_voice_onsets(voice_dir(context.project_dir) / "vad_offsets.json").empty()},
+        {"vad_offsets_applied", path_exists(voice_dir(context.project_dir) / "vad_offsets.json")},
         {"voice_clone_mode", plan.voice_mode},
     };
     fs::path file = voice_dir(context.project_dir) / "tts_run.json";

@@ -67,7 +67,6 @@ SpeechEngine QWEN3_ENGINE{{
     .scratch_folder = "_tts_qwen3_tmp",
     .needs_reference = "Qwen3-TTS requires a reference audio for voice cloning",
     .text_limit = TextLimit::CharactersAsSpoken,
-    .speaks_late_onsets = true,
     .tokens_at_once = 75,
     .lost_piece_leaves_gap = true,
     .seed_per_cue = 7919,

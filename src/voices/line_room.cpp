@@ -1,0 +1,27 @@
+#include "voices/line_room.h"
+
+#include <algorithm>
+
+std::vector<LineRoom> find_line_rooms(std::span<const SrtCue> cues, const OnsetMap& onsets, double film_end)
+{
+    using Seconds = std::chrono::duration<double>;
+    std::vector<LineRoom> rooms;
+    for (const SrtCue& cue : cues) {
+        const auto onset = onsets.find(cue.index);
+        const double start = Seconds(cue.start).count() + (onset == onsets.end() ? 0 : onset->second);
+        rooms.push_back({start, Seconds(cue.end).count() - start, film_end});
+    }
+
+    std::vector<LineRoom*> by_start;
+    for (LineRoom& room : rooms)
+        by_start.push_back(&room);
+    std::ranges::stable_sort(by_start, {}, &LineRoom::start);
+    for (auto line = by_start.begin(); line != by_start.end(); ++line) {
+        auto end_of = [](const LineRoom* room) { return room->start + room->length; };
+        auto next = std::find_if(line + 1, by_start.end(),
+                                 [&](const LineRoom* other) { return end_of(other) > end_of(*line); });
+        if (next != by_start.end())
+            (*line)->end = std::min(film_end, std::max((*next)->start, end_of(*line)));
+    }
+    return rooms;
+}
