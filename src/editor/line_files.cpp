@@ -2,9 +2,9 @@
 
 #include "base/files.h"
 #include "base/json.h"
-#include "editor/machine_wording.h"
 #include "projects/project_facts.h"
 #include "projects/project_type.h"
+#include "translation/machine_wording.h"
 
 fs::path source_file(const fs::path& project_folder)
 {

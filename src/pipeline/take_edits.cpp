@@ -10,9 +10,11 @@
 #include "pipeline/log.h"
 #include "pipeline/step_marks.h"
 #include "pipeline/step_plan.h"
+#include "projects/file_changes.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "subtitles/srt.h"
+#include "translation/machine_wording.h"
 
 namespace {
 
@@ -28,6 +30,11 @@ Result<PendingEdits> read_edits(const std::string& project_id)
     edits.kinds = TRY(read_edit_flags(project_id));
     const EditedProject project = TRY(open_edited_project(project_id));
     edits.folder = project.folder;
+    if (path_exists(srt_dir(edits.folder) / "target_edit.srt")) {
+        FileChanges wording; // an older version kept none beside its edits
+        keep_machine_wording(wording, edits.folder);
+        TRY(change_files(edits.folder, wording));
+    }
     edits.before = *project.record;
     edits.after = record_with_edits(project);
     return edits;

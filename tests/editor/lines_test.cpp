@@ -3,11 +3,11 @@
 #include "base/text.h"
 #include "editor/clip_line.h"
 #include "editor/edit_copy.h"
-#include "editor/machine_wording.h"
 #include "editor/project_fixture.h"
 #include "editor/speaker_check.h"
 #include "pipeline/pipeline.h"
 #include "projects/project_edit.h"
+#include "translation/machine_wording.h"
 
 namespace {
 
@@ -162,13 +162,15 @@ TEST_CASE_FIXTURE(SpokenFilm,
     REQUIRE(apply_edit_srt(id));
     reword(1, "Está usted");
     REQUIRE(discard_edits(id));
+    using Lines = std::vector<std::string>;
+    using Places = std::vector<std::size_t>;
     const MachineWording wording(folder);
-    CHECK(wording.is_by_hand("Buenos días", false));
-    CHECK_FALSE(wording.is_by_hand("Hola", false));
-    CHECK_FALSE(wording.is_by_hand("Sí", false));
+    CHECK(wording.find_lines_by_hand(Lines{"Buenos días", "Estás", "ahí?", "Sí"}) == Places{0});
+    CHECK(wording.find_lines_by_hand(Lines{"Sí", "Estás", "ahí?", "Sí"}) == Places{0}); // a correction
+    CHECK(wording.find_lines_by_hand(Lines{"Estás ahí?", "Sí"}, {0}).empty());          // merged
 
     write("srt/target.srt", srt("0-2 Buenos días")); // all translated anew
-    CHECK_FALSE(MachineWording(folder).is_by_hand("Buenos días", false));
+    CHECK(MachineWording(folder).find_lines_by_hand(Lines{"Buenos días"}).empty());
 }
 
 TEST_CASE("A remix that was not reworded says what it heard, line by line")

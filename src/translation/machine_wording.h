@@ -3,7 +3,9 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,15 +17,18 @@ class MachineWording
 public:
     explicit MachineWording(const std::filesystem::path& project_folder);
 
-    // `rearranged`: the line was merged or split.
-    bool is_by_hand(std::string_view text, bool rearranged) const;
-    Result<> add(const std::vector<std::string>& texts);
+    // Places, from 0. `rearranged` are those of lines that were merged or split.
+    std::vector<std::size_t> find_lines_by_hand(std::span<const std::string> lines,
+                                                const std::set<std::size_t>& rearranged = {}) const;
+    Result<> add(const std::vector<std::string>& texts); // one for each line; blank where it said nothing
 
 private:
+    bool was_said_here(std::span<const std::string> lines, std::size_t line) const;
+
     std::filesystem::path m_file;
     std::vector<std::string> m_texts;
-    std::set<std::string, std::less<>> m_lines;
-    std::string m_flow; // all of it without blanks
+    std::multimap<std::string, std::size_t, std::less<>> m_places; // of each text
+    std::string m_flow;                                            // all of it without blanks
 };
 
 // Adds to a change of the translation that what stood there is kept as the machine's, unless it is known
