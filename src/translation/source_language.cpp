@@ -1,6 +1,9 @@
 #include "translation/source_language.h"
 
+#include <algorithm>
 #include <vector>
+
+#include <unicode/uscript.h>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -51,4 +54,20 @@ std::optional<std::string> infer_source_language(std::string_view text)
         }
     log_warn(LOG, "[Pipeline] Could not infer source language from subtitle text");
     return {};
+}
+
+bool is_written_in(std::string_view text, std::string_view language)
+{
+    UScriptCode scripts[8];
+    UErrorCode error = U_ZERO_ERROR;
+    const int count = uscript_getCode(std::string(language).c_str(), scripts, std::size(scripts), &error);
+    std::u32string letters = to_code_points(text);
+    std::erase_if(letters, [](char32_t c) { return !is_alphabetic(c); });
+    if (U_FAILURE(error) || count < 1 || letters.empty())
+        return true; // nothing speaks against it
+    return std::ranges::any_of(letters, [&](char32_t c) {
+        return std::any_of(scripts, scripts + count, [&](UScriptCode script) {
+            return uscript_hasScript(static_cast<UChar32>(c), script);
+        });
+    });
 }

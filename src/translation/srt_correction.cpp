@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <span>
 
 #include "base/log.h"
 #include "base/numbers.h"
-#include "base/text.h"
+#include "subtitles/srt.h"
+#include "translation/line_answers.h"
 
 namespace {
 
@@ -37,30 +39,41 @@ Result<CorrectedTexts> correct_subtitle_texts(const TranslationClient& client,
     log_info(LOG, "[Correction] Starting LLM correction: {} subtitles, source={}, batch_size={}",
              texts.size(), language_name, client.batch_size);
 
-    auto says_something = [](const std::string& text) { return !trim(text).empty(); };
-    corrected.fallback_count = static_cast<std::size_t>(std::ranges::count_if(texts, says_something));
+    corrected.fallback_count = static_cast<std::size_t>(std::ranges::count_if(texts, has_words));
     std::vector<TextPair> pairs;
+    std::size_t reported = 0;
     for (std::size_t first = 0; first < texts.size(); first += client.batch_size) {
-        auto batch = std::span(texts).subspan(first, std::min(client.batch_size, texts.size() - first));
+        std::vector<std::size_t> lines(std::min(client.batch_size, texts.size() - first));
+        std::iota(lines.begin(), lines.end(), first);
         auto report = [&](double fraction, std::string_view) {
-            auto part = saturate<std::size_t>(std::ceil(fraction * static_cast<double>(batch.size())));
+            auto part = saturate<std::size_t>(std::ceil(fraction * static_cast<double>(lines.size())));
+            reported = std::max(reported, first + std::min(part, lines.size()));
             if (progress)
-                progress(first + std::min(part, batch.size()), texts.size());
+                progress(reported, texts.size());
         };
-        auto found = run_service_task_with_retries(
-            client, CORRECTION_TASK, correct_request(batch, language_name, pairs), report, stop);
+        auto order = [&](std::span<const std::size_t> missing) -> Result<LineTexts> {
+            std::vector<std::string> sent;
+            std::vector<std::size_t> keys;
+            for (std::size_t line : missing) {
+                sent.push_back(texts[line]);
+                keys.push_back(sent.size());
+            }
+            TaskResult answer = TRY(run_service_task_with_retries(
+                client, CORRECTION_TASK, correct_request(sent, language_name, pairs), report, stop));
+            return texts_of_lines(answer, texts, missing, keys);
+        };
+        LineTexts found;
+        Result<> ordered = order_lines(texts, lines, order, found);
         if (stop.stop_requested())
             return failure(ErrorKind::Cancelled, "cancelled");
-        if (!found) // each further batch would keep the film waiting as long
-            break;
-        for (std::size_t place = first; place < first + batch.size(); ++place) {
-            auto text = found->find(std::to_string(place - first + 1));
-            if (text == found->end() || !says_something(text->second))
-                continue;
-            corrected.fallback_count -= says_something(texts[place]);
-            corrected.texts[place] = text->second;
-            pairs.push_back({place, texts[place], text->second});
+        for (auto& [line, text] : found) {
+            corrected.fallback_count -= has_words(texts[line]);
+            if (!text.empty())
+                pairs.push_back({line, texts[line], text});
+            corrected.texts[line] = std::move(text);
         }
+        if (!ordered) // each further batch would keep the film waiting as long
+            break;
         report(1, "");
     }
     log_info(LOG, "[Correction] Complete: {} subtitles, {} fell back to original", texts.size(),

@@ -12,13 +12,31 @@
 #include "base/text.h"
 #include "subtitles/srt.h"
 #include "translation/glossary_terms.h"
+#include "translation/line_answers.h"
+#include "translation/source_language.h"
 
 namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::translate";
 constexpr double CONTEXT_SHARE = 0.3; // of the lines translated so far
 constexpr std::size_t MOST_CONTEXT = 60;
-constexpr std::size_t MOST_LEFT_OUT = 10; // of a batch without any answer; more are no whim of the service
+constexpr std::size_t NEARBY = 5; // lines behind those of a request that it is told of, where they are known
+constexpr std::size_t MOST_LEFT_OUT = 10; // lines that may stay as they are; fewer in a short film
+
+// Only letters and numbers, in lower case.
+std::string letters_of(std::string_view text)
+{
+    std::u32string letters = to_code_points(to_lower(text));
+    std::erase_if(letters, [](char32_t c) { return !is_alphanumeric(c); });
+    return to_utf8(letters);
+}
+
+// "Okay" and "Taxi!" may read the same in every language. In bytes, so that a Chinese character counts as a
+// short word.
+bool is_telling(std::string_view text)
+{
+    return letters_of(text).size() >= 8;
+}
 
 // One text after the other in batches, each with what was translated before it.
 class BatchedTranslation
@@ -32,28 +50,32 @@ public:
     {
         for (const std::string& text : texts)
             m_total_weight += weight(text);
-        if (current)
+        if (current) {
             m_locked.insert(current->locked.begin(), current->locked.end());
+            for (std::size_t line = 0; line < texts.size(); line++)
+                m_is_retranslation |= !m_locked.contains(line) && !trim(current->texts[line]).empty();
+        }
+        for (std::size_t line = 0; line < texts.size(); line++)
+            if (texts[line].empty() || m_locked.contains(line))
+                m_results[line] = current ? current->texts[line] : "";
         if (!client.kept_batches.empty())
             m_kept = read_json_file(client.kept_batches).value_or(Json());
     }
 
-    // Why the service gave up on a batch. No further one is sent then.
+    // Why the service gave up on a batch, and no further one was sent, or what is wrong with the whole.
     Result<> run()
     {
         for (std::size_t first = 0; first < m_texts.size(); first += m_client.batch_size) {
             std::size_t end = std::min(first + m_client.batch_size, m_texts.size());
-            double batch_weight = 0;
+            TRY(translate(first, end));
             for (std::size_t line = first; line < end; line++)
-                batch_weight += weight(m_texts[line]);
-            TRY(translate(first, end, batch_weight));
-            m_done_weight += batch_weight;
+                m_done_weight += weight(m_texts[line]);
             report(0);
         }
-        if (m_answers.given == 0 && m_answers.missing > 0)
-            return nothing_translated();
-        return {};
+        return check_whole();
     }
+
+    bool is_retranslation() const { return m_is_retranslation; }
 
     // One for each line; nothing where the service gave nothing.
     std::vector<std::optional<std::string>> take_results() { return std::move(m_results); }
@@ -65,74 +87,139 @@ private:
         return static_cast<double>(std::max<std::size_t>(character_count(text), 1));
     }
 
-    struct Answers { // to lines that have words
-        std::size_t given = 0, missing = 0;
-    };
-
-    static std::unexpected<ErrorText> nothing_translated()
+    Result<> translate(std::size_t first, std::size_t end)
     {
-        return coded_failure(TRANSLATION_TASK.failed_code, "The service translated no line");
-    }
-
-    void accept(std::size_t line, std::string text)
-    {
-        if (!trim(text).empty())
-            m_done.push_back({line, m_texts[line], text});
-        m_results[line] = std::move(text);
-    }
-
-    void keep_current_text(std::size_t line) { accept(line, m_current ? m_current->texts[line] : ""); }
-
-    Result<> translate(std::size_t first, std::size_t end, double batch_weight)
-    {
-        std::vector<std::size_t> lines; // to be sent
+        std::vector<std::size_t> lines;
         for (std::size_t line = first; line < end; line++)
-            if (!m_texts[line].empty())
+            if (!m_results[line])
                 lines.push_back(line);
-        bool all_locked =
-            std::ranges::all_of(lines, [&](std::size_t line) { return m_locked.contains(line); });
-        if (all_locked) {
-            for (std::size_t line = first; line < end; line++)
-                if (lines.empty() || !m_texts[line].empty())
-                    keep_current_text(line);
+        if (lines.empty()) {
             log_info(LOG, "[Translate] Lines {} to {} need no translation, skipped", first + 1, end);
             return {};
         }
+        LineTexts found;
+        Result<> ordered = order_lines(
+            m_texts, lines, [&](std::span<const std::size_t> missing) { return order(missing); }, found);
+        log_info(LOG, "[Translate] Lines {} to {}: {} asked for, {} left out", first + 1, end, lines.size(),
+                 lines.size() - found.size());
+        const bool is_in_vain =
+            std::ranges::none_of(found, [](const auto& each) { return has_words(each.second); });
+        if (is_in_vain && lines.size() > MOST_LEFT_OUT && ordered)
+            ordered = nothing_translated();
+        for (auto& [line, text] : found)
+            m_results[line] = std::move(text);
+        return ordered;
+    }
 
+    std::unexpected<ErrorText> nothing_translated() const
+    {
+        if (!m_untranslated.empty())
+            return coded_failure(
+                TRANSLATION_TASK.failed_code,
+                "Translation appears untranslated — output is too similar to source text. The "
+                "LLM may have returned the source text. Please retry.");
+        return coded_failure(TRANSLATION_TASK.failed_code, "The service translated no line");
+    }
+
+    Result<LineTexts> order(std::span<const std::size_t> missing)
+    {
+        std::vector<std::size_t> lines(missing.begin(), missing.end());
+        const std::size_t batch = missing.front() / m_client.batch_size;
+        if (m_is_retranslation) // the service sees the user's own wording between them
+            for (std::size_t line : m_locked)
+                if (line / m_client.batch_size == batch && !m_texts[line].empty())
+                    lines.insert(std::ranges::lower_bound(lines, line), line);
+        double all = 0;
+        for (std::size_t line : lines)
+            all += weight(m_texts[line]);
         auto progress = [&](double fraction, std::string_view) {
-            report(std::floor(std::clamp(fraction, 0.0, 1.0) * batch_weight));
+            report(std::floor(std::clamp(fraction, 0.0, 1.0) * all));
         };
-        const JsonRecord order = request(lines);
-        const std::string name = hex_encode(sha256(json_text(order)));
-        TaskResult found = kept_batch(name);
-        const bool is_new = found.empty();
+        // Known by all but its context: with other wishes it is another request.
+        const std::string name = hex_encode(sha256(json_text(request(lines, ""))));
+        TaskResult answer = kept_answer(name);
+        const bool is_new = answer.empty();
         if (is_new)
-            found = TRY(run_service_task_with_retries(m_client, TRANSLATION_TASK, order, progress, m_stop));
-        const Answers answers = take(lines, found);
-        log_info(LOG, "[Translate] Lines {} to {}: {} {}, {} left out", first + 1, end, lines.size(),
-                 is_new ? "sent" : "kept from an earlier start", answers.missing);
-        if (is_new && answers.given > 0)
-            keep_batch(name, found);
-        if (answers.given == 0 && answers.missing > MOST_LEFT_OUT)
+            answer = TRY(run_service_task_with_retries(m_client, TRANSLATION_TASK,
+                                                       request(lines, context_of(lines)), progress, m_stop));
+        LineTexts texts = texts_of_lines(answer, m_texts, missing, missing);
+        std::erase_if(texts, [&](const auto& each) { return is_untranslated(each.first, each.second); });
+        if (is_new && !texts.empty())
+            keep_answer(name, answer);
+        for (const auto& [line, text] : texts) // for the context of further requests
+            if (!text.empty())
+                m_results[line] = text;
+        return texts;
+    }
+
+    // Some answer with what they were asked, or in another language.
+    bool is_untranslated(std::size_t line, const std::string& text)
+    {
+        const std::string& source = m_texts[line];
+        if (text.empty() || !is_telling(source))
+            return false;
+        auto primary = [](std::string_view language) { return language.substr(0, language.find('-')); };
+        const bool is_related = primary(m_wishes.source_language) == primary(m_wishes.target_language);
+        if (is_written_in(text, m_wishes.target_language) &&
+            (is_related || letters_of(source) != letters_of(text)))
+            return false;
+        m_untranslated.insert(line);
+        return true;
+    }
+
+    // Few lines that the service always leaves out do not hold the film up.
+    Result<> check_whole()
+    {
+        std::size_t asked = 0, left_out = 0, telling = 0;
+        std::vector<std::size_t> untranslated;
+        std::string sources, translations;
+        for (std::size_t line = 0; line < m_texts.size(); line++) {
+            if (m_locked.contains(line) || !has_words(m_texts[line]))
+                continue;
+            asked++;
+            telling += is_telling(m_texts[line]);
+            if (m_results[line]) {
+                sources += m_texts[line];
+                translations += *m_results[line];
+            } else if (m_untranslated.contains(line)) {
+                untranslated.push_back(line);
+            } else {
+                left_out++;
+            }
+        }
+        const std::size_t few = std::clamp<std::size_t>(asked / 20, 1, MOST_LEFT_OUT);
+        const bool is_foreign = is_telling(sources) && !is_written_in(translations, m_wishes.target_language);
+        if (is_foreign || (untranslated.size() > few && 2 * untranslated.size() > telling)) {
+            std::error_code ignored; // the short lines, which prove nothing, are no better than the others
+            fs::remove(m_client.kept_batches, ignored);
+            std::ranges::fill(m_results, std::nullopt);
+            if (!is_foreign)
+                return nothing_translated();
+            return coded_failure(TRANSLATION_TASK.failed_code,
+                                 "Translation appears to return the source language instead of the target. "
+                                 "Please retry or check the translation service.");
+        }
+        if (left_out > 0 && left_out + untranslated.size() == asked)
             return nothing_translated();
-        m_answers.given += answers.given;
-        m_answers.missing += answers.missing;
+        if (left_out > few)
+            return coded_failure("ERR_TRANSLATION_INCOMPLETE", "{} / {}", left_out, asked);
+        if (untranslated.size() <= few && !m_is_retranslation)
+            for (std::size_t line : untranslated)
+                m_results[line] = m_texts[line]; // a name, or the film speaks that language here
         return {};
     }
 
-    // A batch is known by all that was asked of the service, what came before it included: with other wishes
-    // or lines it is another one.
-    TaskResult kept_batch(const std::string& name) const
+    TaskResult kept_answer(const std::string& name) const
     {
-        const Json batch = member_or(m_kept, name, Json());
+        const Json answer = member_or(m_kept, name, Json());
         TaskResult texts;
-        for (const auto& [line, text] : batch.items())
+        for (const auto& [line, text] : answer.items())
             if (text.is_string())
                 texts.emplace(line, text.get<std::string>());
         return texts;
     }
 
-    void keep_batch(const std::string& name, const TaskResult& texts)
+    void keep_answer(const std::string& name, const TaskResult& texts)
     {
         if (m_client.kept_batches.empty())
             return;
@@ -143,24 +230,40 @@ private:
             log_warn(LOG, "[Translate] A translated batch was not kept: {}", written.error());
     }
 
-    JsonRecord request(const std::vector<std::size_t>& lines) const
+    // What is known around these lines: a share of those before them, and all that stand between and just
+    // behind.
+    std::string context_of(const std::vector<std::size_t>& lines) const
+    {
+        const std::size_t end = std::min(lines.back() + 1 + NEARBY, m_texts.size());
+        std::vector<TextPair> known;
+        std::size_t before = 0;
+        for (std::size_t line = 0; line < end; line++) {
+            if (!m_results[line] || trim(*m_results[line]).empty() || std::ranges::binary_search(lines, line))
+                continue;
+            known.push_back({line, m_texts[line], *m_results[line]});
+            before += line < lines.front();
+        }
+        const auto share = static_cast<std::size_t>(std::ceil(CONTEXT_SHARE * static_cast<double>(before)));
+        return context_lines(std::span(known).last(std::min(share + known.size() - before, MOST_CONTEXT)));
+    }
+
+    JsonRecord request(const std::vector<std::size_t>& lines, const std::string& context) const
     {
         std::vector<std::string> texts, current;
         std::vector<std::size_t> locked;
         for (std::size_t line : lines) {
             texts.push_back(m_texts[line]);
-            if (m_current)
+            if (m_is_retranslation)
                 current.push_back(m_current->texts[line]);
             if (m_locked.contains(line))
                 locked.push_back(line);
         }
-        JsonRecord request{{"action", m_current ? "retranslate" : "batch"},
+        JsonRecord request{{"action", m_is_retranslation ? "retranslate" : "batch"},
                            {"texts", texts},
                            {"source_language", language_display_name(m_wishes.source_language)},
                            {"target_language", language_display_name(m_wishes.target_language)}};
-        auto share = static_cast<std::size_t>(std::ceil(CONTEXT_SHARE * static_cast<double>(m_done.size())));
-        if (share > 0)
-            request["context"] = context_lines(std::span(m_done).last(std::min(share, MOST_CONTEXT)));
+        if (!context.empty())
+            request["context"] = context;
         request["indices"] = lines;
         if (!m_wishes.glossary.empty())
             request["glossary"] = m_wishes.glossary;
@@ -171,36 +274,11 @@ private:
             request["domain"] = settings.domain;
         if (!settings.custom_instructions.empty())
             request["custom_instructions"] = settings.custom_instructions;
-        if (m_current) {
+        if (m_is_retranslation) {
             request["reference_translations"] = current;
             request["locked_indices"] = locked;
         }
         return request;
-    }
-
-    // What else the service sends than translations of these lines is not looked at.
-    Answers take(const std::vector<std::size_t>& lines, const TaskResult& found)
-    {
-        Answers answers;
-        for (std::size_t line : lines) {
-            if (m_locked.contains(line)) {
-                keep_current_text(line);
-                continue;
-            }
-            auto entry = found.find(std::to_string(line));
-            std::string text = entry == found.end() ? "" : entry->second;
-            if (!trim(text).empty()) {
-                answers.given++;
-            } else if (has_words(m_texts[line])) {
-                log_warn(LOG, "[Translate] Batch result missing translation for global_idx={}", line);
-                answers.missing++;
-                continue;
-            } else {
-                text = m_texts[line]; // "♪" is the same in every language
-            }
-            accept(line, replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n"));
-        }
-        return answers;
     }
 
     // `part` is what is done of the current batch. The value never goes back.
@@ -220,10 +298,10 @@ private:
     std::stop_token m_stop;
     const std::optional<CurrentTranslation>& m_current;
     std::set<std::size_t> m_locked;
-    Json m_kept; // the texts of earlier batches, by the batch's name
+    bool m_is_retranslation = false; // else the texts that there are stand in the context alone
+    Json m_kept;                     // earlier answers, by the request's name
     std::vector<std::optional<std::string>> m_results;
-    std::vector<TextPair> m_done; // in the order in which they came, the user's own wording among them
-    Answers m_answers;
+    std::set<std::size_t> m_untranslated; // lines whose answer was in the wrong language at least once
     double m_total_weight = 0, m_done_weight = 0;
     std::size_t m_reported = 0;
 };
@@ -257,7 +335,8 @@ Result<TranslatedTexts> translate_cue_texts(const TranslationClient& client,
             sources.push_back(texts[line]);
             made.push_back(*text);
         }
-        translated.texts.push_back(text ? std::move(*text) : current ? current->texts[line] : texts[line]);
+        const std::string& fallback = batches.is_retranslation() ? current->texts[line] : texts[line];
+        translated.texts.push_back(text ? std::move(*text) : fallback);
     }
     log_missing_terms(wishes.glossary, sources, made);
     return translated;
@@ -275,7 +354,7 @@ Result<TranslatedTexts> translate_srt(const std::string& input, const std::strin
         texts.push_back(cue.text);
     TranslatedTexts translated = TRY(
         translate_cue_texts(new_translation_client(), texts, {source_language, target_language}, {}, stop));
-    if (translated.error && translated.fallbacks.size() == texts.size())
+    if (translated.error && translated.texts == texts)
         return std::unexpected(*translated.error);
     for (std::size_t line = 0; line < cues.size(); line++)
         cues[line].text = translated.texts[line];

@@ -18,9 +18,9 @@ struct TranslationWishes {
     TranslationSettings settings = {};
 };
 
-// For lines that have a translation and get a better one.
+// What there is already: a whole translation that is to become a better one, or single lines by the user.
 struct CurrentTranslation {
-    std::vector<std::string> texts;  // one for each line
+    std::vector<std::string> texts;  // one for each line, blank where there is none
     std::vector<std::size_t> locked; // places, from 0, of the lines that keep their text
 };
 

@@ -3,9 +3,11 @@
 #include "account/signed_in.h"
 #include "media/wav.h"
 #include "pipeline/steps/steps.h"
+#include "pipeline/take_edits.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "run_fixture.h"
+#include "service/model_habits.h"
 #include "service/wording.h"
 #include "speakers/speaker.h"
 #include "subtitles/gender_split_map.h"
@@ -119,6 +121,19 @@ TEST_CASE("What the user wrote while the service had failed stays, and is not as
     CHECK_FALSE(path_exists(pre_edit_path(film.original))); // a discard would tear the two files apart
 }
 
+TEST_CASE("Edits of an old translation, from a version that kept no machine wording, do not stop a new one")
+{
+    Film film;
+    const std::vector<SrtCue> old = {{1, 0s, 1s, "Guten Tag"}, {2, 9s, 10s, "Zum Hafen"}};
+    for (const char* file : {"srt/target.srt", "srt/target_edit.srt"})
+        REQUIRE(write_srt_file(film.project.folder / file, old));
+    REQUIRE(
+        take_edits(film.project.id, EditedLines::Leave)); // as a retry does, before it clears the old output
+    fs::remove(film.target);
+    REQUIRE(film.translate());
+    CHECK(film.texts(film.target)[0] == stand_in_translation("Good morning", "German"));
+}
+
 TEST_CASE("What is no whole translation leaves no file, and says why")
 {
     Film film;
@@ -130,20 +145,23 @@ TEST_CASE("What is no whole translation leaves no file, and says why")
     };
     for (const Case& each : {
              Case{"[ERR_AUTH_REQUIRED]", [&] { service.answer("translate/async", 401, "{}"); }},
-             Case{
-                 "Translation appears untranslated",
-                 [&] {
-                     service.write_results([&](Json result) {
-                         for (auto& [line, text] : result.items())
-                             text =
-                                 service.requests("translate/async").back().json()["texts"][std::stoul(line)];
-                         return json_text(result);
-                     });
-                 }},
+             Case{"Translation appears untranslated",
+                  [&] {
+                      service.write_results([&](const Json& result) {
+                          return answer_as_model(service.requests("translate/async").back().json(), result,
+                                                 {.echoes = 1});
+                      });
+                  }},
              Case{"source language instead of the target",
                   [&] {
                       film.project.set({{"target_language", "ko"}});
-                      service.write_results([](const Json&) { return R"({"0": "Hallo"})"; });
+                      REQUIRE(write_srt_file(film.original, std::vector<SrtCue>{{1, 0s, 1s, "Hello!"},
+                                                                                {2, 1s, 2s, "Come in!"}}));
+                      service.write_results([](Json result) {
+                          for (Json& text : result)
+                              text = "Hallo";
+                          return json_text(result);
+                      });
                   }},
              Case{"Cannot determine source language",
                   [&] {
@@ -179,11 +197,12 @@ TEST_CASE("A film whose last lines failed does not pay for the others again; a f
     service.write_results([](const Json& result) { return result.contains("0") ? json_text(result) : "{}"; });
     REQUIRE_FALSE(film.translate());
     service.mend();
+    const std::size_t before = service.requests("translate/async").size();
     REQUIRE(film.translate());
-    CHECK(service.requests("translate/async").size() == 3);
+    CHECK(service.requests("translate/async").size() == before + 1);
     CHECK(film.texts(film.target).front() == stand_in_translation("Line number 1", "German"));
     REQUIRE(film.translate()); // wished anew
-    CHECK(service.requests("translate/async").size() == 5);
+    CHECK(service.requests("translate/async").size() == before + 3);
 }
 
 TEST_CASE("One language under two names is copied, and a silent film has no subtitles")
@@ -192,6 +211,11 @@ TEST_CASE("One language under two names is copied, and a silent film has no subt
     film.project.set({{"original_lang", "zh"}, {"target_language", "zh-CN"}});
     REQUIRE(film.translate());
     CHECK(read_file(film.target).value() == read_file(film.original).value());
+    fs::remove(film.target);
+    REQUIRE(write_srt_file(film.project.folder / "srt/target_edit.srt",
+                           std::vector<SrtCue>{{1, 9s, 10s, "To the port"}}));
+    REQUIRE(film.translate());
+    CHECK(film.texts(film.target)[4] == "To the port"); // what the user wrote before
     REQUIRE(write_file(film.original, ""));
     film.project.set({{"target_language", "ja"}});
     REQUIRE(film.translate());

@@ -78,12 +78,17 @@ TEST_CASE("What the service does not correct stays as it is")
     }
     SUBCASE("lines that are missing or no texts fall back alone")
     {
-        service.answer("translate/async", 200, R"({"success":true,"task_id":"t-1"})");
-        service.answer("translate/events/t-1", 200,
-                       "event: done\ndata: {\"result\":{\"1\":\"One\",\"2\":2}}\ndata: more\n");
+        service.write_results(
+            [](const Json& result) { return result.size() == 3 ? R"({"1": "One", "2": 2})" : "{}"; });
         auto corrected = correct();
         CHECK(corrected.texts == std::vector<std::string>{"One", "line 2", "line 3"});
         CHECK(corrected.fallback_count == 2);
+    }
+    SUBCASE("a sentence that was joined stays in its lines")
+    {
+        texts = {"he owes me", "40 euro."};
+        service.write_results([](const Json&) { return R"({"1": "He owes me 40 euros.", "2": ""})"; });
+        CHECK(correct().texts == std::vector<std::string>{"He owes me", "40 euros."});
     }
     SUBCASE("a task id never leaves its place in the address")
     {

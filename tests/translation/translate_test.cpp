@@ -8,6 +8,7 @@
 #include "account/signed_in.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "service/model_habits.h"
 #include "service/service.h"
 #include "service/wording.h"
 #include "support/temporary_folder.h"
@@ -58,8 +59,8 @@ TEST_CASE("A film of 3,000 lines keeps each at its place")
     Service service;
     auto client = signed_in(service);
     const auto lines = film_lines(3000);
-    auto expected = in_spanish(lines);
-    std::size_t missing = 0, most_orders = 20;
+    const auto expected = in_spanish(lines);
+    std::size_t most_orders = 20;
     std::jthread outage;
 
     SUBCASE("as the service should answer") {}
@@ -85,22 +86,19 @@ TEST_CASE("A film of 3,000 lines keeps each at its place")
     }
     SUBCASE("with missing, blank, doubled and additional lines, in any order, and breaks of other systems")
     {
+        most_orders = 30; // what is missing comes with the second
         service.write_results([](const Json& result) {
             std::string text = R"({"99999": "more", "x": "y", "-1": "z", "7": 5)";
             for (auto& [key, value] : result.items()) {
                 int line = std::stoi(key);
-                if (line % 100 == 1)
+                if (result.size() > 20 && line % 100 == 5)
                     continue;
-                std::string sent = line % 100 == 2 ? " \n" : value.get<std::string>();
+                std::string sent = result.size() > 20 && line % 200 == 1 ? " \n" : value.get<std::string>();
                 text += fmt::format(R"(, "{}": "earlier", "{}": {})", key, key,
                                     json_text(Json(replace_all(sent, "\n", "\r\n"))));
             }
             return text + "}";
         });
-        missing = 45; // the other 15 have no text
-        for (std::size_t i = 0; i < lines.size(); i++)
-            if (i % 100 == 1 || i % 100 == 2)
-                expected[i] = lines[i];
     }
 
     std::size_t last = 0;
@@ -114,9 +112,7 @@ TEST_CASE("A film of 3,000 lines keeps each at its place")
     CHECK(translated.texts == expected);
     CHECK(last == 3000);
     CHECK(service.requests("translate/async").size() <= most_orders);
-    auto with_words =
-        std::ranges::count_if(translated.fallbacks, [&](auto line) { return !lines[line - 1].empty(); });
-    CHECK(with_words == missing);
+    CHECK(translated.fallbacks.empty());
 }
 
 TEST_CASE("A batch knows what came before, and what the user wishes")
@@ -168,6 +164,93 @@ TEST_CASE("Lines that the service leaves out cost no others")
     }
 }
 
+TEST_CASE("What a language model makes of lines becomes one text for each")
+{
+    Service service;
+    struct Case {
+        const char* what;
+        std::vector<std::string> lines;
+        std::vector<Json> answers; // the last one stays
+        std::vector<std::string> expected;
+        const char* target = "de";
+    };
+    const std::vector<std::string> sentence = {"I told him yesterday that", "the old house by the sea",
+                                               "had been sold."};
+    const std::string german = "Ich habe ihm gestern gesagt, dass das alte Haus am Meer verkauft wurde.";
+    const std::vector<std::string> german_lines = {"Ich habe ihm gestern gesagt,",
+                                                   "dass das alte Haus am Meer", "verkauft wurde."};
+    for (const Case& each : {
+             Case{"a joined sentence", sentence, {{{"0", german}, {"1", ""}, {"2", "..."}}}, german_lines},
+             Case{"... in its last line", sentence, {{{"0", ""}, {"1", ""}, {"2", german}}}, german_lines},
+             Case{"... under one number for all", sentence, {{{"0-2", german}}}, german_lines},
+             Case{"a lost line is no joined one",
+                  {"Are you coming with us?", "No, I never said that.", "Really?"},
+                  {{{"0", "Kommst du mit uns?"}, {"1", ""}, {"2", "Wirklich?"}},
+                   {{"1", "Nein, das habe ich nie gesagt."}}},
+                  {"Kommst du mit uns?", "Nein, das habe ich nie gesagt.", "Wirklich?"}},
+             Case{"a line that says nothing there",
+                  {"Are you coming with us?", "Erm, uh.", "Really?"},
+                  {{{"0", "Kommst du mit uns?"}, {"1", ""}, {"2", "Wirklich?"}}, {{"1", ""}}},
+                  {"Kommst du mit uns?", "", "Wirklich?"}},
+             Case{"an echo",
+                  {"Where did you leave the car?", "Okay."},
+                  {{{"0", "Where did you leave the car?"}, {"1", "Okay."}}, {{"0", "Wo steht das Auto?"}}},
+                  {"Wo steht das Auto?", "Okay."}},
+             Case{"marks of other formats",
+                  {"Smith & Sons,", "\"Good morning!\""},
+                  {{{"0", "[1] Smith &amp; Sons,"}, {"1", "\"Guten<br>Morgen!\""}}},
+                  {"Smith & Sons,", "\"Guten\nMorgen!\""}},
+             Case{"another form of Chinese",
+                  {"你好，大家早上好"},
+                  {{{"0", "你好，大家早上好"}}},
+                  {"你好，大家早上好"},
+                  "zh-TW"},
+             Case{"words that are the same in many languages",
+                  {"Wow!", "Oh!", "Okay.", "Taxi!"},
+                  {{{"0", "Wow!"}, {"1", "Oh!"}, {"2", "Okay."}, {"3", "Taxi!"}}},
+                  {"Wow!", "Oh!", "Okay.", "Taxi!"}},
+         }) {
+        CAPTURE(each.what);
+        std::size_t orders = 0;
+        service.write_results([&](const Json&) {
+            return json_text(each.answers[std::min(orders++, each.answers.size() - 1)]);
+        });
+        const TranslationWishes wishes{std::string_view(each.target) == "zh-TW" ? "zh-CN" : "en",
+                                       each.target};
+        auto translated = translate_cue_texts(signed_in(service), each.lines, wishes, {}, {}).value();
+        CHECK(translated.texts == each.expected);
+        CHECK_FALSE(translated.error);
+        CHECK(translated.fallbacks.empty());
+    }
+}
+
+TEST_CASE("An answer that was cut off is completed, and nothing is ordered twice")
+{
+    Service service;
+    TemporaryFolder folder;
+    auto client = signed_in(service);
+    client.kept_batches = folder / "batches.json";
+    std::vector<std::string> lines;
+    for (int i = 0; i < 200; i++)
+        lines.push_back(fmt::format("Line number {}.", i));
+    std::size_t sent = 0;
+    bool is_exhausted = true; // then small orders bring nothing
+    service.write_results([&](const Json& result) {
+        const Json order = service.requests("translate/async").back().json();
+        if (is_exhausted && result.size() < 200)
+            return std::string("{}");
+        sent += result.size();
+        return answer_as_model(order, result, {.most_lines = 41});
+    });
+    auto translate = [&] { return translate_cue_texts(client, lines, TO_SPANISH, {}, {}).value(); };
+    CHECK(translate().error == "[ERR_TRANSLATION_INCOMPLETE] 159 / 200");
+    is_exhausted = false;
+    auto translated = translate();
+    CHECK_FALSE(translated.error);
+    CHECK(translated.texts == in_spanish(lines));
+    CHECK(sent == 200 + 159);
+}
+
 TEST_CASE("A new translation leaves the user's own wording alone")
 {
     Service service;
@@ -215,7 +298,7 @@ TEST_CASE("When the service gives up, it says why, and no further batch is sent"
              Case{"[ERR_AUTH_REQUIRED] Authentication failed", 1, [&] { client.token = "stale"; }},
              Case{"[ERR_TRANSLATION_FAILED] Translation failed (HTTP 503)", 3,
                   [&] { service.answer("translate/async", 503, "busy"); }},
-             Case{"[ERR_TRANSLATION_FAILED] The service translated no line", 1,
+             Case{"[ERR_TRANSLATION_FAILED] The service translated no line", 3,
                   [&] { service.write_results([](const Json&) { return "{}"; }); }},
              Case{"[ERR_QUOTA] Nothing left", 1, [&] { report("ERR_QUOTA", "Nothing left"); }},
              Case{"[ERR_TRANSLATION_FAILED] The model's rate limit is reached", 3,

@@ -57,9 +57,11 @@ Result<> correct_lines(const StepContext& context, const fs::path& corrected_fil
     CorrectedTexts corrected =
         TRY(correct_subtitle_texts(new_translation_client(), texts, language, progress, context.stop));
     // Without a file the next run tries again.
-    auto silent = static_cast<std::size_t>(std::ranges::count(texts, ""));
-    if (corrected.fallback_count > 0 && corrected.fallback_count + silent == texts.size())
+    const auto spoken = static_cast<std::size_t>(std::ranges::count_if(texts, has_words));
+    if (spoken > 0 && corrected.fallback_count == spoken)
         return coded_failure("ERR_CORRECTION_FAILED", "Subtitle correction failed");
+    if (corrected.fallback_count > 0)
+        context.tell(LINES_LEFT_OUT);
 
     for (std::size_t i = 0; i < cues.size(); ++i)
         cues[i].text = corrected.texts[i];

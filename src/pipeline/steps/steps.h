@@ -16,6 +16,9 @@ Result<> run_subtitle_remove_step(const StepContext& context);
 Result<> run_vocals_separate_step(const StepContext& context);
 Result<> can_separate_vocals(const Json& project);
 
+// The service gave nothing for some lines, which stay as they were.
+inline constexpr Shortcoming LINES_LEFT_OUT{"pipeline.lines_left_out"};
+
 // Stores where on the picture the subtitles go.
 Result<> position_subtitles_step(const StepContext& context);
 

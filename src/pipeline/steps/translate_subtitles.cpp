@@ -1,6 +1,5 @@
 // The recognised subtitles in the target language, line by line.
 #include <algorithm>
-#include <set>
 
 #include "account/auth.h"
 #include "account/service.h"
@@ -125,7 +124,7 @@ SplitLines split_shared_lines(const StepContext& context, const Languages& langu
                               std::vector<SrtCue> lines, std::span<const SrtCue> own)
 {
     int clone_mode = member_or(context.project, "voice_clone_mode", 0);
-    if (!has_several_speakers(context.project) || languages.are_related() ||
+    if (!has_several_speakers(context.project) || languages.are_same() || languages.are_related() ||
         (clone_mode != 0 && clone_mode != 1))
         return {std::move(lines)};
     auto speakers = load_speaker_analysis(context.project_dir);
@@ -160,78 +159,9 @@ SplitLines split_shared_lines(const StepContext& context, const Languages& langu
     return split;
 }
 
-std::set<std::u32string> char_bigram_set(std::u32string_view text)
-{
-    if (text.size() == 1)
-        return {std::u32string(text)};
-    std::set<std::u32string> pairs;
-    for (std::size_t i = 0; i + 1 < text.size(); i++)
-        pairs.emplace(text.substr(i, 2));
-    return pairs;
-}
-
-bool are_similar(std::string_view text, std::string_view translation)
-{
-    const std::string one = to_lower(text), other = to_lower(translation);
-    if (one == other)
-        return true;
-    const auto pairs = char_bigram_set(to_code_points(one)), others = char_bigram_set(to_code_points(other));
-    auto shared = std::ranges::count_if(pairs, [&](const auto& pair) { return others.contains(pair); });
-    auto all = static_cast<double>(pairs.size() + others.size()) - static_cast<double>(shared);
-    return static_cast<double>(shared) > 0.85 * all;
-}
-
-bool contains_cjk(std::string_view text)
-{
-    return std::ranges::any_of(to_code_points(text), [](char32_t c) {
-        return (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF) || (c >= 0x3040 && c <= 0x30FF) ||
-               (c >= 0xAC00 && c <= 0xD7AF);
-    });
-}
-
-// A service may answer with what it was asked. Names and numbers are the same in every language, so that a
-// few lines prove nothing.
-Result<> check_translation(std::span<const std::string> texts, std::span<const std::string> translations,
-                           const Languages& languages)
-{
-    constexpr std::size_t FEWEST = 5, MOST = 10; // lines that are looked at
-    std::vector<std::size_t> lines;
-    for (std::size_t i = 0; i < texts.size(); i++)
-        if (std::ranges::any_of(to_code_points(texts[i]), is_alphabetic))
-            lines.push_back(i);
-    if (lines.empty())
-        return {};
-
-    constexpr std::string_view WITHOUT_LATIN[] = {"zh", "zh-CN", "zh-Hans", "zh-TW", "zh-Hant", "ja", "ko"};
-    if (std::ranges::find(WITHOUT_LATIN, languages.target) != std::end(WITHOUT_LATIN) &&
-        std::ranges::none_of(translations, contains_cjk)) {
-        log_error(PIPELINE_LOG,
-                  "[Pipeline] Translation language anomaly: target={} but no CJK in result. First: {}",
-                  languages.target, translations[lines[0]]);
-        return coded_failure(FAILED,
-                             "Translation appears to return the source language instead of the target. "
-                             "Please retry or check the translation service.");
-    }
-    if (lines.size() < FEWEST)
-        return {};
-    std::size_t count = std::clamp(lines.size() / 5, FEWEST, MOST), stride = lines.size() / count;
-    std::size_t similar = 0;
-    for (std::size_t i = 0; i < count; i++)
-        similar += are_similar(texts[lines[i * stride]], translations[lines[i * stride]]);
-    if (static_cast<double>(similar) <= 0.7 * static_cast<double>(count))
-        return {};
-    log_error(
-        PIPELINE_LOG,
-        "[Pipeline] Translation appears untranslated: {} of {} checked pairs have >85% similarity to source "
-        "(source_lang={}, target_lang={}). First source: {}, first translation: {}",
-        similar, count, languages.source, languages.target, texts[lines[0]], translations[lines[0]]);
-    return coded_failure(FAILED,
-                         "Translation appears untranslated — output is too similar to source text. The "
-                         "LLM may have returned the source text. Please retry.");
-}
-
+// With what the user wrote, which `current` has.
 Result<std::vector<std::string>> translate(const StepContext& context, const std::vector<std::string>& texts,
-                                           const Languages& languages)
+                                           const CurrentTranslation& current, const Languages& languages)
 {
     TranslationWishes wishes{languages.source, languages.target, collect_glossary_terms(context.project),
                              read_translation_settings(context.project)};
@@ -244,24 +174,16 @@ Result<std::vector<std::string>> translate(const StepContext& context, const std
     };
     TranslationClient client = new_translation_client();
     client.kept_batches = kept_batches_path(context.project_dir);
-    TranslatedTexts translated = TRY(translate_cue_texts(client, texts, wishes, progress, context.stop));
-    if (translated.error)
-        return std::unexpected(*translated.error);
+    TranslatedTexts translated =
+        TRY(translate_cue_texts(client, texts, wishes, progress, context.stop, current));
     if (!translated.fallbacks.empty())
         log_warn(PIPELINE_LOG, "[Pipeline] {} translations fell back to original: 1-based indices={}",
                  translated.fallbacks.size(), fmt::join(translated.fallbacks, ", "));
-    Result<> checked = check_translation(texts, translated.texts, languages);
-    if (!checked) // else the next start would end alike
-        forget_kept_batches(context.project_dir);
-    TRY(std::move(checked));
+    if (translated.error)
+        return std::unexpected(*translated.error);
+    if (!translated.fallbacks.empty())
+        context.tell(LINES_LEFT_OUT);
     return std::move(translated.texts);
-}
-
-Result<> copy_subtitles(const fs::path& original, const fs::path& target)
-{
-    if (Result<> copied = copy_file_atomic(original, target); !copied)
-        return failure("Failed to copy subtitles: {}", copied.error());
-    return {};
 }
 
 Result<> write_translation(const StepContext& context)
@@ -273,22 +195,25 @@ Result<> write_translation(const StepContext& context)
         return coded_failure("ERR_FILE_NOT_FOUND", "Missing original subtitle file");
     std::vector<SrtCue> lines = TRY(take_whole_lines(context.project_dir, original));
     const std::vector<SrtCue> own = TRY(read_own_lines(context.project_dir));
-    clean_outputs(OLD_TRANSLATION, context.project_dir, context.project);
     std::error_code ignored;
     if (own.empty()) // the editor would bring the old text back
         fs::remove(edited_translation(context.project_dir), ignored);
+    clean_outputs(OLD_TRANSLATION, context.project_dir, context.project);
     if (lines.empty())
-        return copy_subtitles(original, target);
-    const Languages languages = TRY(find_languages(context.project, lines));
-    if (languages.are_same())
-        return copy_subtitles(original, target);
+        return write_srt_file(target, lines);
 
+    const Languages languages = TRY(find_languages(context.project, lines));
     SplitLines split = split_shared_lines(context, languages, std::move(lines), own);
-    std::vector<std::string> texts = texts_of(split.cues);
+    const std::vector<std::string> texts = texts_of(split.cues);
+    CurrentTranslation current{std::vector<std::string>(texts.size()), {}};
     for (std::size_t i = 0; i < texts.size(); i++)
-        if (find_own(own, split.cues[i]))
-            texts[i].clear(); // needs no service
-    std::vector<std::string> translations = TRY(translate(context, texts, languages));
+        if (const SrtCue* written = find_own(own, split.cues[i])) {
+            current.texts[i] = written->text;
+            current.locked.push_back(i);
+        }
+    std::vector<std::string> translations = texts;
+    if (!languages.are_same())
+        translations = TRY(translate(context, texts, current, languages));
 
     // The map counts only beside files of as many cues as it says: whatever ends the program here, it never
     // speaks of other lines.
@@ -296,9 +221,11 @@ Result<> write_translation(const StepContext& context)
         TRY(write_file_atomic(gender_split_map_path(context.project_dir), pretty_json_text(split.map)));
         TRY(write_srt_file(folder / "original.srt", split.cues));
     }
-    for (std::size_t i = 0; i < split.cues.size(); i++) {
-        const SrtCue* written = find_own(own, split.cues[i]);
-        split.cues[i].text = written ? written->text : translations[i];
+    for (std::size_t i = 0; i < texts.size(); i++)
+        split.cues[i].text = translations[i];
+    for (std::size_t i : current.locked) {
+        split.cues[i].text = current.texts[i];
+        translations[i].clear();
     }
     TRY(write_srt_file(target, split.cues));
     if (own.empty())
