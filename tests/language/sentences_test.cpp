@@ -26,6 +26,8 @@ TEST_CASE("Where sentences end")
              "Almost 3.5 million people.| See www.example.com!| 250.000 Mark",
              "Mr. Johnson and Dr. Lee met J. K. Rowling.| Who?| You and I.| Yes",
              "Am 24. Dezember ist z. B. Schluss.| Er ist 24.| Dann",
+             "1. Im 19. Jahrhundert",
+             "He lives at No. 5.| No.| 20 dollars.|",
              "А. С. Пушкин родился в Москве.| Это я.|",
              "3...2...1...go!| Wait…| Who is there?| I… he left.|",
              "\"Stop!\" he said.| \"Go!\"| She went.| What?!| No",
