@@ -46,8 +46,8 @@ Result<JsonRecord> import_srt(const CallContext& call, const std::string& projec
         pick_paths(call.shell, {.kind = FileDialog::OpenFile, .filters = {{"Subtitle Files", {"srt"}}}});
     if (chosen.empty())
         return JsonRecord{{"cancelled", true}};
-    TRY(import_subtitles(project_id, chosen.front()));
-    return JsonRecord{{"cancelled", false}, {"imported", true}};
+    const int left_out = TRY(import_subtitles(project_id, chosen.front()));
+    return JsonRecord{{"cancelled", false}, {"imported", true}, {"left_out", left_out}};
 }
 
 Result<JsonRecord> retranslate(const CallContext& call, const std::string& project_id,

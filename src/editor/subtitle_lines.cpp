@@ -120,9 +120,10 @@ Result<int> save_subtitles(const std::string& id, const EditedSubtitles& subtitl
     return clips;
 }
 
-Result<> import_subtitles(const std::string& id, const fs::path& file)
+Result<int> import_subtitles(const std::string& id, const fs::path& file)
 {
-    std::vector<SrtCue> cues = TRY(read_srt_file(file));
+    int left_out = 0;
+    std::vector<SrtCue> cues = TRY(read_srt_file(file, &left_out));
     if (cues.empty())
         return coded_failure(PARSE, "The file holds no subtitles");
     EditedProject project = TRY(open_for_change(id));
@@ -133,7 +134,7 @@ Result<> import_subtitles(const std::string& id, const fs::path& file)
     changes[pre_edit_path(CLIP_TIMINGS)] = std::nullopt; // a discard brings the old lines back no more
     TRY(save(project, id, changes));
     log_info(EDITOR_LOG, "[Editor] Imported SRT file '{}' into project '{}'", file.string(), id);
-    return {};
+    return left_out;
 }
 
 Result<> set_segment_speaker(const std::string& id, std::int32_t segment, const std::string& speaker)

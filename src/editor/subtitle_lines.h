@@ -30,7 +30,8 @@ struct EditedSubtitles {
 Result<int> save_subtitles(const std::string& project_id, const EditedSubtitles& subtitles);
 
 // Makes a file of the user's the translation, also for what was committed.
-Result<> import_subtitles(const std::string& project_id, const std::filesystem::path& file);
+// Answers how many of its cues could not be read.
+Result<int> import_subtitles(const std::string& project_id, const std::filesystem::path& file);
 
 // One line given to another speaker; `segment` as above.
 Result<> set_segment_speaker(const std::string& project_id, std::int32_t segment, const std::string& speaker);

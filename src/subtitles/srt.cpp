@@ -1,6 +1,10 @@
 #include "subtitles/srt.h"
 
 #include <algorithm>
+#include <memory>
+
+#include <unicode/regex.h>
+#include <unicode/uchar.h>
 
 #include "base/error_text.h"
 #include "base/files.h"
@@ -14,37 +18,84 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::services::srt";
 constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
-constexpr std::string_view ARROW = "-->";
+constexpr milliseconds UNTIL_READ{4000}; // a cue that the file gives no time
+
+// Machine translations and careless editors write numbers and times in characters of all kinds; here each
+// becomes the usual one.
+std::u32string with_usual_characters(std::string_view text)
+{
+    constexpr std::u32string_view FOREIGN = U"：，،٫．。−=＞→", USUAL = U":,,,..-->>";
+    std::u32string characters = to_code_points(text);
+    for (char32_t& character : characters) {
+        const auto code = static_cast<UChar32>(character);
+        if (int digit = u_charDigitValue(code); digit >= 0)
+            character = U'0' + static_cast<char32_t>(digit);
+        else if (is_white_space(character) || u_hasBinaryProperty(code, UCHAR_BIDI_CONTROL))
+            character = U' ';
+        else if (u_charType(code) == U_DASH_PUNCTUATION)
+            character = U'-';
+        else if (std::size_t at = FOREIGN.find(character); at != FOREIGN.npos)
+            character = USUAL[at];
+    }
+    return characters;
+}
+
+std::unique_ptr<icu::RegexPattern> line_form(const std::string& form)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    UParseError place;
+    return std::unique_ptr<icu::RegexPattern>(
+        icu::RegexPattern::compile(icu::UnicodeString::fromUTF8(form), place, error));
+}
+
+// The line that begins a cue, wherever it stands.
+struct TimeLine {
+    std::string start, end; // empty when damaged
+    std::string text;       // the cue's first line, where it stands behind the times
+};
+
+// "00:00:01,500 --> 00:00:02,500" or "00:01,500 -> 00:02,500", perhaps with the cue's number before it.
+// Settings behind the times, such as a place in the picture, are left out.
+std::optional<TimeLine> read_time_line(std::string_view line)
+{
+    static const std::string TIME = R"((-?\d+ *: *\d+(?: *: *\d+(?: *[:.,] *\d+)?| *[.,] *\d+)))";
+    static const auto WHOLE =
+        line_form(R"( *(?:\d+[.)]? +)?)" + TIME + R"( *(?:-[- ]*+(?:>|&gt;)*|(?:>|&gt;)+) *)" + TIME +
+                  R"((?: +(?:\w+:\w.*|(.*)))?)");
+    static const auto DAMAGED = line_form(R"( *-?\d\w*+ *: *\w++ *[:.,] *\w++.*(?:[- ]>|&gt;).*)");
+
+    if (!line.contains(':') && !line.contains("："))
+        return {}; // as most lines of text; the forms take longer
+    const std::u32string characters = with_usual_characters(line);
+    const auto units = icu::UnicodeString::fromUTF32(reinterpret_cast<const UChar32*>(characters.data()),
+                                                     static_cast<std::int32_t>(characters.size()));
+    UErrorCode error = U_ZERO_ERROR;
+    const std::unique_ptr<icu::RegexMatcher> whole(WHOLE->matcher(units, error));
+    if (!whole->matches(error)) {
+        error = U_ZERO_ERROR; // an endless line is too much for it
+        const std::unique_ptr<icu::RegexMatcher> damaged(DAMAGED->matcher(units, error));
+        return damaged->matches(error) ? std::optional(TimeLine()) : std::nullopt;
+    }
+    auto time = [&](int group) {
+        std::string text;
+        whole->group(group, error).toUTF8String(text);
+        std::erase(text, ' ');
+        return text;
+    };
+    const auto behind = static_cast<std::size_t>(whole->group(3, error).countChar32());
+    const std::u32string as_written = to_code_points(line);
+    return TimeLine{time(1), time(2), to_utf8(as_written.substr(as_written.size() - behind))};
+}
 
 struct CueTimes {
     milliseconds start, end;
 };
 
-// "00:00:01,500 --> ..." or "00:01,500 --> ...", damaged or not: a line that begins a cue, wherever it
-// stands.
-bool begins_cue(std::string_view line)
+Result<CueTimes> parse_times(const TimeLine& line)
 {
-    std::size_t arrow = line.find(ARROW);
-    if (arrow == std::string_view::npos)
-        return false;
-    std::string_view start = trim(line.substr(0, arrow));
-    if (start.starts_with('-'))
-        start.remove_prefix(1);
-    auto colons = std::ranges::count(start, ':');
-    return colons > 0 && start[0] >= '0' && start[0] <= '9' &&
-           (colons > 1 || start.find_first_of(",.") != std::string_view::npos);
-}
-
-// What some programs write behind the times, such as a place in the picture, is left out.
-Result<CueTimes> parse_time_line(std::string_view line)
-{
-    std::size_t arrow = line.find(ARROW);
-    std::string_view behind = trim(line.substr(arrow + ARROW.size()));
-    std::string_view from = trim(line.substr(0, arrow));
-    if (from.starts_with('-')) // moved to before the film, which may still show its end
-        from = "0:0:0";
-    milliseconds start = TRY(parse_srt_timestamp(from));
-    milliseconds end = TRY(parse_srt_timestamp(behind.substr(0, behind.find_first_of(" \t"))));
+    const bool is_before_film = line.start.starts_with('-'); // which may still show its end
+    const milliseconds start = TRY(parse_srt_timestamp(is_before_film ? "0:0:0" : line.start));
+    const milliseconds end = TRY(parse_srt_timestamp(line.end));
     return CueTimes{start, end};
 }
 
@@ -106,40 +157,54 @@ public:
         while (auto line = take_line(text)) {
             if (is_blank(*line))
                 continue;
-            if (begins_cue(*line))
-                begin_cue(*line);
+            if (auto times = read_time_line(*line))
+                begin_cue(*line, *times);
             else
                 add_text(*line);
         }
+        give_missing_times();
         return std::move(m_cues);
     }
 
+    int left_out() const { return m_left_out; }
+
 private:
-    void begin_cue(std::string_view line)
+    void begin_cue(std::string_view line, const TimeLine& written)
     {
         take_number();
-        m_in_cue = false; // after damaged times, the text belongs to nobody
-        Result<CueTimes> times = parse_time_line(line);
+        Result<CueTimes> times = parse_times(written);
+        m_in_cue = times.has_value(); // after damaged times, the text belongs to nobody
         if (!times) {
             log_warn(LOG, "[SRT] Skipping cue {}: invalid timestamp line {}: {}", m_number, trim(line),
                      times.error());
-            return;
-        }
-        if (times->end < times->start) {
-            log_warn(LOG, "[SRT] Subtitle {} has end < start ({} < {}), skipping", m_number,
-                     format_srt_timestamp(times->end), format_srt_timestamp(times->start));
+            m_left_out++;
             return;
         }
         warn_of_odd_duration(m_number, times->end - times->start);
-        m_cues.push_back({static_cast<int>(m_cues.size()) + 1, times->start, times->end, {}, {}, m_number});
-        m_in_cue = true;
+        m_cues.push_back(
+            {static_cast<int>(m_cues.size()) + 1, times->start, times->end, written.text, {}, m_number});
+    }
+
+    // One that ends where it begins, or before, would never show.
+    void give_missing_times()
+    {
+        for (std::size_t i = 0; i < m_cues.size(); ++i) {
+            SrtCue& cue = m_cues[i];
+            if (cue.end > cue.start)
+                continue;
+            cue.end = cue.start + UNTIL_READ;
+            if (i + 1 < m_cues.size() && m_cues[i + 1].start > cue.start)
+                cue.end = std::min(cue.end, m_cues[i + 1].start);
+        }
     }
 
     // The line before the times, unless the file does without numbers: then it is text.
     void take_number()
     {
-        std::string_view digits = trim(m_last_line);
-        auto number = parse_number<std::int32_t>(digits.substr(0, digits.size() - digits.ends_with('.')));
+        std::string digits(trim(to_utf8(with_usual_characters(m_last_line))));
+        if (digits.ends_with('.'))
+            digits.pop_back();
+        const auto number = parse_number<std::int32_t>(digits);
         const bool is_behind_text = m_in_cue && m_cues.back().text.size() > m_last_line.size();
         if (!m_has_numbers || (is_behind_text && number == m_number + 1))
             m_has_numbers = number.has_value();
@@ -169,6 +234,7 @@ private:
     std::string_view m_last_line;      // of text, since the last times
     std::optional<bool> m_has_numbers; // decided by the first cue, or a later number that fits the count
     std::int64_t m_number = 0;         // as the file counts
+    int m_left_out = 0;
 };
 
 // Other programs end a cue at a blank line, and everybody begins one at its times.
@@ -179,10 +245,9 @@ void append_text(std::string& out, std::string_view text)
         if (is_blank(*line))
             continue;
         out.append(out.size() > begin ? "\n" : "");
-        if (begins_cue(*line))
-            out.append(replace_all(std::string(*line), ARROW, "->"));
-        else
-            out.append(*line);
+        if (read_time_line(*line))
+            out.append("\u2060"); // invisible; such a line would begin a cue
+        out.append(*line);
     }
 }
 
@@ -213,14 +278,16 @@ std::size_t tag_length(std::string_view text)
 
 }
 
-std::vector<SrtCue> parse_srt(std::string_view text)
+std::vector<SrtCue> parse_srt(std::string_view text, int* left_out)
 {
-    if (text.find('\r') != std::string_view::npos)
-        return SrtReader().read(with_line_feeds(std::string(text)));
-    return SrtReader().read(text);
+    SrtReader reader;
+    std::vector<SrtCue> cues = reader.read(text.contains('\r') ? with_line_feeds(std::string(text)) : text);
+    if (left_out)
+        *left_out = reader.left_out();
+    return cues;
 }
 
-Result<std::vector<SrtCue>> read_srt_file(const fs::path& file)
+Result<std::vector<SrtCue>> read_srt_file(const fs::path& file, int* left_out)
 {
     Result<std::string> text = read_file(file);
     if (!text) {
@@ -231,7 +298,7 @@ Result<std::vector<SrtCue>> read_srt_file(const fs::path& file)
         log_error(LOG, "[SRT] Failed to read SRT file: {} is not UTF-8 text", file.string());
         return coded_failure("ERR_SUBTITLE_ENCODING", "The subtitle file is not encoded as UTF-8");
     }
-    return parse_srt(*text);
+    return parse_srt(*text, left_out);
 }
 
 std::string srt_file_text(std::span<const SrtCue> cues)

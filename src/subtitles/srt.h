@@ -1,5 +1,6 @@
-// Subtitles as SRT files. Reading is lenient: it takes what other programs write, and logs and skips a cue
-// whose times make no sense. A cue without text stays a cue, since speakers, clips and emotions go by its
+// Subtitles as SRT files. Reading is lenient: it takes what other programs, machine translations and careless
+// editors write, and logs and skips a cue whose times make no sense. One that ends where it begins, or
+// before, gets a few seconds. A cue without text stays a cue, since speakers, clips and emotions go by its
 // place.
 #pragma once
 
@@ -15,15 +16,15 @@
 
 struct SrtCue {
     int index = 0;                            // after reading: its place in the file, from 1
-    std::chrono::milliseconds start{}, end{}; // from the start of the media; end >= start after reading
+    std::chrono::milliseconds start{}, end{}; // from the start of the media; end > start after reading
     std::string text;                         // lines joined by "\n", none at the end
     std::optional<std::string> speaker;       // for those who know it; files do not hold it
     std::int64_t number = 0; // that the file gives it; only our own files can be relied on for that
 };
 
-// Never fails: a text without a valid cue gives an empty list.
-std::vector<SrtCue> parse_srt(std::string_view text);
-Result<std::vector<SrtCue>> read_srt_file(const std::filesystem::path& file);
+// Never fails: a text without a valid cue gives an empty list. `left_out` is set to how many were skipped.
+std::vector<SrtCue> parse_srt(std::string_view text, int* left_out = nullptr);
+Result<std::vector<SrtCue>> read_srt_file(const std::filesystem::path& file, int* left_out = nullptr);
 
 // Writes each cue under its own `index`. Glossary markers ("[TERM:...]") and blank lines inside a text are
 // left out, so that every cue is read back as one.

@@ -139,8 +139,8 @@ TEST_CASE_FIXTURE(SpokenFilm, "A line that two voices share can get one speaker"
 
 TEST_CASE_FIXTURE(SpokenFilm, "Subtitles from elsewhere replace the translation, but not with nothing")
 {
-    write("mine.srt", srt("0-4 Uno|4-8 Dos"));
-    REQUIRE(import_subtitles(id, folder / "mine.srt"));
+    write("mine.srt", srt("0-4 Uno|4-8 Dos") + "3\n00:00:O8,000 --> 00:00:09,000\nTres\n");
+    CHECK(import_subtitles(id, folder / "mine.srt").value() == 1); // left out
     CHECK(load(Track::Target).size() == 2);
     CHECK(lines() == "Hello/A/happy|Are you/B/|there?/B/|Yes/A/sad");
     write("mine.srt", "no subtitles");

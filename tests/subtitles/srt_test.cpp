@@ -50,9 +50,9 @@ TEST_CASE("Files from elsewhere are read as far as they make sense")
                   "1\n00:00:05,000 --> 00:00:09,000\nB\n\n2\n00:00:04,000 --> 00:00:06,000\nA\n",
                   "1 5-9 B; 2 4-6 A"},
              Case{"an arrow in a text", "1\n00:00:01,000 --> 00:00:02,000\nx --> y\n", "1 1-2 x --> y"},
-             Case{"no length", "1\n00:00:04,000 --> 00:00:04,000\nA", "1 4-4 A"},
-             Case{"end before start, then a good cue",
-                  "1\n00:00:05,000 --> 00:00:04,000\nA\n\n2\n00:00:06,000 --> 00:00:07,000\nB\n", "1 6-7 B"},
+             Case{"no length, or less",
+                  "1\n00:00:05,000 --> 00:00:04,000\nA\n\n2\n00:00:06,000 --> 00:00:06,000\nB\n",
+                  "1 5-6 A; 2 6-10 B"},
              Case{"no text", "1\n00:00:01,000 --> 00:00:02,000\n\n2\n00:00:03,000 --> 00:00:04,000\nB",
                   "1 1-2 ; 2 3-4 B"},
              Case{"damaged times",
@@ -100,6 +100,34 @@ TEST_CASE("Files from elsewhere are read as far as they make sense")
     }
 }
 
+TEST_CASE("What machine translations and careless editors make of the times is read, or counted")
+{
+    for (const char* times : {
+             "00:00:03, 000 --> 00:00:04, 500",
+             "00: 00: 03,000 -> 00: 00: 04,500",
+             "00 : 00 : 03.000 – > 00 : 00 : 04.500",
+             "00:00:03,000 –> 00:00:04,500",
+             "00:00:03,000 —> 00:00:04,500",
+             "00:00:03,000→00:00:04,500",
+             "00:00:03,000 --&gt; 00:00:04,500",
+             "00:00:03,000 - 00:00:04,500",
+             "００：００：０３，０００　－－＞　００：００：０４，５００",
+             "\u200F٠٠:٠٠:٠٣،٠٠٠ --> ٠٠:٠٠:٠٤،٥٠٠",
+         }) {
+        CAPTURE(times);
+        int left_out = -1;
+        CHECK(summary(parse_srt(fmt::format("1\n00:00:01,000 --> 00:00:02,000\nA\n\n٢.\n{}\nB\n\n3 {} C: d\n",
+                                            times, times),
+                                &left_out)) == "1 1-2 A; 2 3-4.5 B; 3 3-4.5 C: d");
+        CHECK(left_out == 0);
+    }
+    int left_out = 0;
+    CHECK(summary(parse_srt("1\n00:00:O1,000 --> 00:00:02,000\nlost\n\n2\n00:00:03,000 -->\nlost\n\n"
+                            "3\n00:00:05,000 --> 00:00:06,000\n12:30 - 13:00\n12:30 -> home",
+                            &left_out)) == "1 5-6 12:30 - 13:00|12:30 -> home");
+    CHECK(left_out == 2);
+}
+
 TEST_CASE("Times")
 {
     struct Case {
@@ -140,10 +168,10 @@ TEST_CASE("What is written can be read again")
                                           "3\n00:00:03,000 --> 01:02:03,004\nFirst\nbehind a gap\n\n"
                                           "4\n00:00:04,000 --> 00:00:05,000\n\n\n"
                                           "5\n00:00:05,000 --> 00:00:06,000\n"
-                                          "00:00:07,000 -> 00:00:08,000\n6\n\n");
+                                          "\u206000:00:07,000 --> 00:00:08,000\n6\n\n");
     CHECK(summary(*read_srt_file(folder / "a.srt")) ==
           "1 1-2 Hello world [note]; 2 3-3723.004 First|behind a gap; 3 4-5 ; "
-          "4 5-6 00:00:07,000 -> 00:00:08,000|6");
+          "4 5-6 \u206000:00:07,000 --> 00:00:08,000|6");
 
     CHECK(write_srt_file(folder / "missing/a.srt", cues).error() ==
           "[ERR_SUBTITLE_PARSE] Failed to write subtitle file");

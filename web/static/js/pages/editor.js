@@ -387,9 +387,11 @@ function showLoadedLines() {
 async function importSrtFile() {
     const editor = _editorState;
     if (!(await saveEditorLines(editor))) return;
+    let leftOut;
     try {
-        const { cancelled } = await host.invoke("editor_import_srt", { projectId: editor.projectId });
+        const { cancelled, left_out } = await host.invoke("editor_import_srt", { projectId: editor.projectId });
         if (cancelled) return;
+        leftOut = left_out;
         await loadEditorLines(editor);
     } catch (error) {
         toast(displayError(error, t("Failed to import SRT")), "error");
@@ -397,7 +399,8 @@ async function importSrtFile() {
     }
     if (editor !== _editorState) return;
     showLoadedLines();
-    toast(t("SRT imported successfully"));
+    if (leftOut) toast(tf("SRT imported. Subtitles left out because they could not be read: {0}", [leftOut]), "warning");
+    else toast(t("SRT imported successfully"));
 }
 
 // --- Leaving ---
