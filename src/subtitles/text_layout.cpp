@@ -60,46 +60,83 @@ std::vector<std::string> unbreakable_pieces(std::string_view text, icu::BreakIte
     return pieces;
 }
 
+struct Piece {
+    std::string text;
+    double width, visible_width; // the latter without the blank at its end
+    bool begins_line = false;
+};
+
+using Lines = std::vector<std::string>;
+
+Lines fill_lines(const std::vector<Piece>& pieces, double width)
+{
+    Lines lines;
+    double filled = 0;
+    for (const Piece& piece : pieces) {
+        if (lines.empty() || piece.begins_line || filled + piece.visible_width > width) {
+            lines.emplace_back();
+            filled = 0;
+        }
+        lines.back() += piece.text;
+        filled += piece.width;
+    }
+    return lines;
+}
+
+// No more lines than needed, and those as even as they get: nobody likes a single word on the last one.
+Lines fill_evenly(const std::vector<Piece>& pieces, double width)
+{
+    Lines lines = fill_lines(pieces, width);
+    double too_narrow = 0;
+    for (const Piece& piece : pieces)
+        too_narrow = std::max(too_narrow, piece.visible_width - 1);
+    while (width - too_narrow > 1) {
+        const double middle = (too_narrow + width) / 2;
+        Lines narrower = fill_lines(pieces, middle);
+        if (narrower.size() > lines.size()) {
+            too_narrow = middle;
+        } else {
+            lines = std::move(narrower);
+            width = middle;
+        }
+    }
+    return lines;
+}
+
 }
 
 std::string wrap_subtitle_text(std::string_view text, double width, const TextFont& font, double font_size)
 {
     UErrorCode error = U_ZERO_ERROR;
     // By phrases in Japanese; other languages are not touched by that.
-    const Breaks lines(icu::BreakIterator::createLineInstance(icu::Locale("ja@lw=phrase"), error));
+    const Breaks line_breaks(icu::BreakIterator::createLineInstance(icu::Locale("ja@lw=phrase"), error));
     const Breaks letters(icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), error));
     if (!(width > 0) || !(font_size > 0) || U_FAILURE(error))
         return std::string(text);
-
-    std::string wrapped, line;
-    double filled = 0; // pixels of the line, with the blank at its end
-    auto end_line = [&] {
-        if (std::string_view visible = trim(line); !visible.empty())
-            wrapped.append(wrapped.empty() ? "" : "\n").append(visible);
-        line.clear();
-        filled = 0;
-    };
-    auto width_of = [&](std::string_view piece) { return subtitle_text_width(piece, font, font_size); };
-    auto add = [&](std::string_view piece, double visible_width) {
-        if (filled + visible_width > width)
-            end_line();
-        line += piece;
-        filled += width_of(piece);
+    auto measured = [&](std::string piece) {
+        const double visible = subtitle_text_width(trim_end(piece), font, font_size);
+        const double whole = subtitle_text_width(piece, font, font_size);
+        return Piece{std::move(piece), whole, visible};
     };
 
-    for (const std::string& piece : unbreakable_pieces(text, *lines)) {
-        double visible_width = width_of(trim_end(piece));
-        if (visible_width <= width) {
-            add(piece, visible_width);
-        } else { // too long for any line
-            end_line();
-            for (const std::string& letter : cut(piece, *letters))
-                add(letter, width_of(trim_end(letter)));
+    std::string wrapped;
+    for (std::string_view paragraph : split(text, '\n')) {
+        std::vector<Piece> pieces;
+        for (const std::string& word : unbreakable_pieces(paragraph, *line_breaks)) {
+            Piece whole = measured(word);
+            if (whole.visible_width <= width) {
+                pieces.push_back(std::move(whole));
+                continue;
+            }
+            const std::size_t first = pieces.size();
+            for (std::string& letter : cut(word, *letters))
+                pieces.push_back(measured(std::move(letter)));
+            pieces[first].begins_line = true;
         }
-        if (piece.ends_with('\n'))
-            end_line();
+        for (const std::string& line : fill_evenly(pieces, width))
+            if (std::string_view visible = trim(line); !visible.empty())
+                wrapped.append(wrapped.empty() ? "" : "\n").append(visible);
     }
-    end_line();
     return wrapped.empty() ? std::string(text) : wrapped;
 }
 

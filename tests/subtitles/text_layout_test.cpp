@@ -17,8 +17,10 @@ TEST_CASE("Lines are broken where the language allows")
              Case{"Съешь ещё булок", 10, "Съешь ещё\nбулок"}, // no wider than Latin
              Case{"aa bbbbbbbb cc", 4.5, "aa\nbbbb\nbbbb\ncc"},
              Case{"e\u0301e\u0301e\u0301", 2.5, "e\u0301e\u0301\ne\u0301"}, // never between letter and accent
-             Case{"aa aa\nbb bb", 9, "aa aa\nbb bb"}, // a break of its own begins the next line anew
-             Case{"ab", 0.5, "a\nb"},                 // no letter fits, each gets a line
+             Case{"aa aa\nbb bb", 9, "aa aa\nbb bb"},       // a break of its own begins the next line anew
+             Case{"aaa bbb ccc d", 12, "aaa bbb\nccc d"},   // no single word on the last line
+             Case{"aaa bbbbbb ccc", 6, "aaa\nbbbbbb\nccc"}, // nor a word cut for that
+             Case{"ab", 0.5, "a\nb"},                       // no letter fits, each gets a line
              Case{"a\n b", 0, "a\n b"},
              Case{"   ", 3, "   "},
              Case{"", 3, ""},
