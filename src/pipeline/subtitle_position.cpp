@@ -2,17 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <future>
 #include <optional>
 #include <vector>
 
+#include <opencv2/imgproc.hpp>
+
+#include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "media/ffmpeg.h"
 #include "media/probe.h"
-
-using namespace std::chrono_literals;
+#include "removal/opencv.h"
+#include "removal/pictures.h"
 
 namespace {
 
@@ -21,72 +22,64 @@ constexpr int FRAMES = 12;
 constexpr int FRAMES_AT_ONCE = 4;
 constexpr double OBSTACLE_DENSITY = 0.08;
 constexpr double TOP_SHARE = 0.6;
+constexpr int FRAMES_WITH_TEXT = 3;                 // nobody speaks all the time
 constexpr double STEEPEST_EDGE = 721.2489168102785; // 510 x sqrt(2)
 
-// The bottom quarter of one frame, as a PPM picture. Past the video's end ffmpeg writes nothing.
-Result<> extract_bottom(const fs::path& video, double seconds, const fs::path& picture, std::stop_token stop)
+// How much of a picture is edges: 0 for one colour, up to 1.
+double edge_density(const cv::Mat& light)
 {
-    TRY(run_ffmpeg({"-y", "-ss", fmt::format("{:.2f}", seconds), "-i", video.string(), "-frames:v", "1",
-                    "-vf", "format=rgb24,crop=iw:floor(ih/4):0:ih-floor(ih/4)", "-an", "-update", "1",
-                    picture.string()},
-                   30s, stop));
-    return {};
+    cv::Mat across, down, steepness;
+    cv::Sobel(light, across, CV_32F, 1, 0);
+    cv::Sobel(light, down, CV_32F, 0, 1);
+    cv::magnitude(across, down, steepness);
+    return cv::mean(steepness)[0] / STEEPEST_EDGE;
 }
 
-double density_of_picture(const std::string& ppm)
+// Letters turn from dark to bright and back more often in a row than anything else: in grass, no edge is as
+// steep.
+bool has_text(const cv::Mat& bottom)
 {
-    int width = 0, height = 0;
-    if (std::sscanf(ppm.c_str(), "P6 %d %d", &width, &height) != 2)
-        return 0;
-    std::size_t size = std::size_t{3} * width * height;
-    if (size > ppm.size())
-        return 0;
-    return edge_density({reinterpret_cast<const std::uint8_t*>(ppm.data()) + ppm.size() - size, size}, width,
-                        height);
-}
-
-// Of the frame at `seconds`; nothing when the video has none there.
-Result<std::optional<double>> bottom_density(const fs::path& video, double seconds, const fs::path& frame,
-                                             std::stop_token stop)
-{
-    StagingGuard picture(staging_path_beside(frame, "ppm"));
-    TRY(extract_bottom(video, seconds, picture.path(), stop));
-    auto ppm = read_file(picture.path());
-    if (!ppm)
-        return std::nullopt;
-    double density = density_of_picture(*ppm);
-    log_debug(LOG, "[SubtitlePosition] At {:.1f} s: bottom edge density = {:.4f}", seconds, density);
-    return density;
-}
-
-}
-
-double edge_density(std::span<const std::uint8_t> rgb, int width, int height)
-{
-    if (width < 3 || height < 3)
-        return 0;
-    std::vector<double> light(rgb.size() / 3);
-    for (std::size_t i = 0; i < light.size(); ++i)
-        light[i] = std::round(0.2126 * rgb[3 * i] + 0.7152 * rgb[3 * i + 1] + 0.0722 * rgb[3 * i + 2]);
-
-    double sum = 0;
-    for (int y = 1; y < height - 1; ++y) {
-        const double* above = &light[std::size_t(y - 1) * width];
-        const double* here = above + width;
-        const double* below = here + width;
-        for (int x = 1; x < width - 1; ++x) {
-            double across =
-                above[x + 1] + 2 * here[x + 1] + below[x + 1] - above[x - 1] - 2 * here[x - 1] - below[x - 1];
-            double down =
-                below[x - 1] + 2 * below[x] + below[x + 1] - above[x - 1] - 2 * above[x] - above[x + 1];
-            sum += std::sqrt(across * across + down * down);
-        }
+    constexpr int STEEP = 80, TURNS = 12, ROWS = 6;
+    cv::Mat small;
+    const bool is_upright = bottom.rows * 4 > bottom.cols;
+    cv::resize(bottom, small, is_upright ? cv::Size(360, 160) : cv::Size(640, 90), 0, 0, cv::INTER_AREA);
+    int text_rows = 0;
+    for (int y = 0; y < small.rows; y++) {
+        const std::uint8_t* row = small.ptr(y);
+        int turns = 0;
+        bool rises = false;
+        for (int x = 1; x < small.cols - 1; x++)
+            if (int step = row[x + 1] - row[x - 1]; std::abs(step) > STEEP && (step > 0) != rises) {
+                rises = !rises;
+                turns++;
+            }
+        text_rows += turns >= TURNS;
     }
-    return std::min(sum / ((width - 2.0) * (height - 2.0)) / STEEPEST_EDGE, 1.0);
+    return text_rows >= ROWS;
 }
 
-Result<std::string> detect_subtitle_position(const fs::path& video, const fs::path& work_folder,
-                                             std::stop_token stop)
+struct Bottom {
+    double density;
+    bool has_text;
+};
+
+// The bottom quarter of the frame at `seconds`.
+Result<Bottom> look_at_bottom(const fs::path& video, double seconds, std::stop_token stop)
+{
+    const cv::Mat frame = TRY(read_film_frame(video, seconds, std::move(stop)));
+    return with_opencv([&]() -> Result<Bottom> {
+        cv::Mat light;
+        cv::cvtColor(frame.rowRange(frame.rows * 3 / 4, frame.rows), light, cv::COLOR_BGR2GRAY);
+        const Bottom bottom{edge_density(light), has_text(light)};
+        log_debug(LOG, "[SubtitlePosition] At {:.1f} s: bottom edge density = {:.4f}{}", seconds,
+                  bottom.density, bottom.has_text ? ", with text" : "");
+        return bottom;
+    });
+}
+
+}
+
+Result<std::string> detect_subtitle_position(const fs::path& video, std::stop_token stop)
 {
     double duration = TRY(probe_duration_secs(video));
     if (duration <= 0)
@@ -94,20 +87,29 @@ Result<std::string> detect_subtitle_position(const fs::path& video, const fs::pa
     log_info(LOG, "[SubtitlePosition] Video duration: {:.1f}s, extracting {} frames", duration, FRAMES);
     double interval = std::max(duration / (FRAMES + 1), 0.5);
 
-    int analyzed = 0, obstacles = 0;
+    int analyzed = 0, obstacles = 0, with_text = 0;
     for (int first = 1; first <= FRAMES; first += FRAMES_AT_ONCE) {
-        std::vector<std::future<Result<std::optional<double>>>> densities;
+        std::vector<std::future<Result<Bottom>>> bottoms;
         for (int frame = first; frame < first + FRAMES_AT_ONCE; ++frame)
-            densities.push_back(std::async(std::launch::async, bottom_density, video, frame * interval,
-                                           work_folder / fmt::format("frame_{}", frame), stop));
-        for (auto& waiting : densities) {
-            std::optional<double> density = TRY(waiting.get());
-            analyzed += density.has_value();
-            obstacles += density > OBSTACLE_DENSITY;
+            bottoms.push_back(std::async(std::launch::async, look_at_bottom, video, frame * interval, stop));
+        for (auto& waiting : bottoms) {
+            const Result<Bottom> bottom = waiting.get();
+            if (stop.stop_requested())
+                return std::unexpected(user_cancelled_error());
+            if (!bottom) { // a short video ends before
+                log_debug(LOG, "[SubtitlePosition] {}", bottom.error());
+                continue;
+            }
+            analyzed++;
+            obstacles += bottom->density > OBSTACLE_DENSITY;
+            with_text += bottom->has_text;
         }
     }
-    const char* position = obstacles > TOP_SHARE * analyzed ? "top" : "bottom";
-    log_info(LOG, "[SubtitlePosition] Bottom obstacles: {}/{}, subtitle position = {}", obstacles, analyzed,
-             position);
+    if (analyzed == 0)
+        return failure("No frame of {} can be read", video.string());
+    const char* position =
+        obstacles > TOP_SHARE * analyzed || with_text >= FRAMES_WITH_TEXT ? "top" : "bottom";
+    log_info(LOG, "[SubtitlePosition] Bottom obstacles: {}/{}, text: {}, subtitle position = {}", obstacles,
+             analyzed, with_text, position);
     return position;
 }

@@ -56,16 +56,19 @@ TEST_CASE("Subtitles go where the picture is calm")
     TemporaryFolder folder;
     auto film = [&](const char* name, const char* filter) {
         run_ffmpeg({"-f", "lavfi", "-i", filter, "-t", "3", (folder / name).string()}, 60s).value();
-        return detect_subtitle_position(folder / name, folder.path(), {}).value();
+        return detect_subtitle_position(folder / name, {}).value();
     };
     CHECK(film("calm.mp4", "color=gray:s=160x120") == "bottom");
     // Noise in the bottom quarter alone.
     CHECK(film("busy.mp4", "color=gray:s=160x120,geq=lum='if(gt(Y,89),255*random(1),128)':cb=128:cr=128") ==
           "top");
+    // Subtitles that are in the picture already, for half of the time.
+    CHECK(film("subtitled.mp4",
+               "color=gray:s=640x360,drawtext=text='Where are you going tonight?':fontsize=20:"
+               "fontcolor=white:borderw=1:x=(w-tw)/2:y=h-40:enable='lt(t,1.6)'") == "top");
     std::stop_source stop;
     stop.request_stop();
-    CHECK_FALSE(detect_subtitle_position(folder / "calm.mp4", folder.path(), stop.get_token()));
-    CHECK(std::distance(fs::directory_iterator(folder.path()), {}) == 2); // no frame is left
+    CHECK_FALSE(detect_subtitle_position(folder / "calm.mp4", stop.get_token()));
 }
 
 TEST_CASE("The language of subtitles by their script")

@@ -28,7 +28,7 @@ Result<std::string> choose_subtitle_position(const StepContext& context, const f
     log_info(PIPELINE_LOG, "[Pipeline] Subtitle position mode: {}", mode);
     if (mode == "top" || mode == "bottom")
         return mode;
-    auto found = detect_subtitle_position(video, context.project_dir, context.stop);
+    auto found = detect_subtitle_position(video, context.stop);
     if (context.stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     if (found)
