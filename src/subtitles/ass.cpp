@@ -229,11 +229,13 @@ const SrtCue* find_source_cue(std::span<const SrtCue> source, const SrtCue& targ
 std::optional<int> font_size_of(const Json& wish)
 {
     static const std::map<std::string, int> NAMED = {
-        {"small", 11}, {"medium", 32}, {"large", 54}, {"extra_large", 76}};
+        {"small", 22}, {"medium", 32}, {"large", 54}, {"extra_large", 76}};
     if (wish.is_string()) {
         auto named = NAMED.find(wish.get<std::string>());
         return named == NAMED.end() ? std::optional<int>{} : named->second;
     }
+    if (wish == 11) // small, as older projects say it
+        return NAMED.at("small");
     if (wish.is_number_integer())
         return saturate<int>(wish.get<double>());
     return {};

@@ -19,7 +19,7 @@ const FONT_SIZE_CHOICES = [
     ["large", "Large"],
     ["extra_large", "Extra Large"],
 ];
-const FONT_SIZE_NUMBERS = { 11: "small", 32: "medium", 54: "large", 76: "extra_large" };
+const FONT_SIZE_NUMBERS = { 11: "small", 22: "small", 32: "medium", 54: "large", 76: "extra_large" };
 const BACKGROUND_CHOICES = [["none", "No"], ["black", "Black Background"], ["white", "White Background"]];
 const VOICE_MODE_CHOICES = [
     ["clone", "Voice Clone"],
