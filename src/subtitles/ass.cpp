@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <map>
+
+#include <unicode/uchar.h>
 
 #include "base/files.h"
 #include "base/normal_form.h"
@@ -63,15 +66,30 @@ Border border_of(const SubtitleStyle& style, const Layout& layout)
     return {1, back, "&H00000000", std::max(whole(layout.font_size) * 0.2, 2.0)};
 }
 
+// The white of an HDR film's numbers is the sun, and a page's is far below.
+std::string color_in_film(const std::string& color, const SubtitleStyle& style)
+{
+    const double white = style.color_transfer == "smpte2084"      ? 0.58
+                         : style.color_transfer == "arib-std-b67" ? 0.75
+                                                                  : 1;
+    std::uint32_t parts = 0; // alpha, blue, green, red
+    if (color.size() != 10 || !color.starts_with("&H") ||
+        std::from_chars(&color[2], &color[2] + 8, parts, 16).ptr != &color[2] + 8)
+        return color;
+    auto dimmed = [&](int shift) { return std::lround((parts >> shift & 0xFF) * white); };
+    return fmt::format("&H{:02X}{:02X}{:02X}{:02X}", parts >> 24, dimmed(16), dimmed(8), dimmed(0));
+}
+
 std::string format_ass_style_line(std::string_view name, const TextFont& font, const SubtitleStyle& style,
                                   const Layout& layout)
 {
     Border border = border_of(style, layout);
     return fmt::format(
         "Style: {},{},{},{},&H000000FF,{},{},0,0,0,0,100,100,0,0,{},{:.0f},{:.0f},{},{},{},{},-1\n", name,
-        subtitle_font(font), whole(layout.font_size), style.primary_color, border.outline_color,
-        border.back_color, border.kind, border.width, style.shadow_width, style.alignment,
-        whole(layout.side_margin), whole(layout.side_margin), layout.edge_margin);
+        subtitle_font(font), whole(layout.font_size), color_in_film(style.primary_color, style),
+        color_in_film(border.outline_color, style), color_in_film(border.back_color, style), border.kind,
+        border.width, style.shadow_width, style.alignment, whole(layout.side_margin),
+        whole(layout.side_margin), layout.edge_margin);
 }
 
 constexpr std::string_view STYLE_FIELDS =

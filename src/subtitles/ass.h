@@ -18,6 +18,7 @@ struct SubtitleStyle {
     std::string font_family = "Source Han Sans SC";
     std::string source_font_family;        // of the source language's lines; empty: the same
     std::string language, source_language; // codes, of the lines and of the source language's
+    std::string color_transfer;            // of the film, as ffmpeg names it: HDR films mean other colours
     std::string primary_color = "&H00FFFFFF";
     std::string outline_color = "&H00000000"; // only seen when the back colour is transparent
     std::string back_color = "&H80000000";

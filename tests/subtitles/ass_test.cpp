@@ -187,6 +187,21 @@ TEST_CASE("The look follows the picture and the background")
     }
 }
 
+TEST_CASE("White is no brighter on an HDR film than a page in the same light")
+{
+    TemporaryFolder folder;
+    for (auto [transfer, colors] :
+         {std::pair{"bt709", "&H00FFFFFF,&H000000FF,&H00000000,&H00000000"},
+          std::pair{"smpte2084", "&H00949494,&H000000FF,&H00000000,&H00000000"},
+          std::pair{"arib-std-b67", "&H00BFBFBF,&H000000FF,&H00000000,&H00000000"}}) {
+        CAPTURE(transfer);
+        SubtitleStyle style = style_from(R"({"bg_color": "black"})");
+        style.color_transfer = transfer;
+        REQUIRE(convert_srt_to_ass(std::vector<SrtCue>(), folder / "a.ass", {1920, 1080}, style));
+        CHECK(lines_beginning("Style: ", folder / "a.ass").at(0).contains(colors));
+    }
+}
+
 TEST_CASE("Two languages share an event, so that cues at the same time stand above each other")
 {
     TemporaryFolder folder;

@@ -38,6 +38,7 @@ Result<> burn_subtitles_step(const StepContext& context)
         log_warn(PIPELINE_LOG, "[SubtitleBurn] Failed to write subtitle_position: {}", stored.error());
     style.alignment = position == "top" ? 8 : 2;
     style.language = spoken_language(context.project);
+    style.color_transfer = context.film.video->color_transfer;
 
     fs::path document = srt_dir(context.project_dir) / "subtitles.ass";
     VideoSize size = probe_video_resolution(video).value_or(USUAL_VIDEO_SIZE);

@@ -151,6 +151,7 @@ Result<> draw_subtitles(const StepContext& context, int mode, const fs::path& do
     if (size.width <= 0 || size.height <= 0)
         size = USUAL_VIDEO_SIZE;
     fs::path original = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
+    style.color_transfer = context.film.video->color_transfer;
     style.source_language = spoken_language(context.project);
     style.language = mode == Source ? style.source_language : target_language(context.project);
     if (mode == Source)
