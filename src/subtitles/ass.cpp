@@ -130,50 +130,49 @@ std::string dialogue_line(const SrtCue& cue, std::string_view style, std::string
                        format_ass_time(cue.end), style, text);
 }
 
-bool is_in_word_of_an_alphabet(char32_t character)
+bool is_digit(char32_t character)
 {
-    return character < 0x2E80 && is_alphanumeric(character); // Chinese, Japanese and Korean come later
+    return u_isdigit(static_cast<UChar32>(character));
 }
 
-constexpr std::u32string_view MARKS = U"，。！？、；：“”„‘’‚（）【】《》…—";
+bool is_letter(char32_t character)
+{
+    return character < 0x2E80 && is_alphabetic(character); // Chinese, Japanese and Korean come later
+}
 
-// Not beside a blank, before a comma, or at the edge of what stands in brackets or quotes.
+// Chinese and Japanese subtitles do without these: a gap says the same.
+constexpr std::u32string_view PAUSES = U"，。、；";
+
+// Not beside a blank, or at the edge of what stands in quotes or brackets.
 bool is_gap_between(std::u32string_view before, std::u32string_view after)
 {
-    constexpr std::u32string_view QUOTES = U"\"«»", OPENING = U"([「『", CLOSING = U",.;:!?)]」』";
+    constexpr std::u32string_view OPENING = U"([{（［【《〈「『“‘",
+                                  CLOSING = U",.;:!?)]}…：！？）］】》〉」』”’";
     if (before.empty() || after.empty() || is_white_space(before.back()) || is_white_space(after[0]))
         return false;
-    bool opens =
-        QUOTES.contains(before.back()) && (before.size() == 1 || is_white_space(before[before.size() - 2]));
-    bool closes = QUOTES.contains(after[0]) && (after.size() == 1 || !is_alphanumeric(after[1]));
-    return !opens && !closes && !OPENING.contains(before.back()) && !CLOSING.contains(after[0]);
+    bool is_quoted = std::ranges::count(before, U'"') % 2 == 1;
+    if (is_quoted && (before.back() == U'"' || after[0] == U'"'))
+        return false;
+    return !OPENING.contains(before.back()) && !CLOSING.contains(after[0]);
 }
 
-// Subtitles do without Chinese punctuation: a gap says the same. An apostrophe is drawn as "'", since Chinese
-// fonts give the other one the width of a whole character.
-std::string punctuation_to_spaces(std::string_view text)
+std::string pauses_to_gaps(std::string_view text)
 {
     const std::u32string characters = to_code_points(text);
     std::u32string spaced;
-    bool is_quoted = false; // the next ’ at a word's end belongs to a ‘ or ‚
     for (std::size_t at = 0; at < characters.size(); at++) {
         char32_t character = characters[at];
-        bool apostrophe = false;
-        if (character == U'’') {
-            bool behind_word = at > 0 && is_in_word_of_an_alphabet(characters[at - 1]);
-            bool before_word = at + 1 < characters.size() && is_in_word_of_an_alphabet(characters[at + 1]);
-            apostrophe = is_quoted ? behind_word && before_word : behind_word || before_word;
-        }
-        if (character == U'‘' || character == U'‚')
-            is_quoted = character == U'‚' || !is_quoted; // ‘English’, ‚polski’, ‚deutsch‘
-        else if (character == U'’' && !apostrophe)
-            is_quoted = false;
-        if (apostrophe) {
-            character = U'\'';
-        } else if (MARKS.contains(character)) {
-            std::u32string_view rest = std::u32string_view(characters).substr(at);
-            rest.remove_prefix(std::min(rest.find_first_not_of(MARKS), rest.size()));
-            if (!is_gap_between(spaced, rest))
+        const std::u32string_view after = std::u32string_view(characters).substr(at + 1);
+        auto is_between = [&](bool (*kind)(char32_t)) {
+            return at > 0 && !after.empty() && kind(characters[at - 1]) && kind(after[0]);
+        };
+        if (is_between(is_digit)) { // "5，000", "12：30": a line could break there
+            character = character == U'，' ? U',' : character == U'：' ? U':' : character;
+        } else if (character == U'’' && is_between(is_letter)) {
+            character = U'\''; // Chinese fonts give the other one the width of a whole character
+        } else if (PAUSES.contains(character)) {
+            if (!is_gap_between(spaced,
+                                after.substr(std::min(after.find_first_not_of(PAUSES), after.size()))))
                 continue;
             character = U' ';
         }
@@ -212,7 +211,7 @@ struct TextSetter {
         std::string text;
         for (const FontRun& run : subtitle_font_runs(visible, font))
             text += run.text; // without what cannot be drawn
-        text = mark_direction(wrap_subtitle_text(punctuation_to_spaces(text), width, font, font_size));
+        text = mark_direction(wrap_subtitle_text(pauses_to_gaps(text), width, font, font_size));
 
         std::string dialogue, current = subtitle_font(style_font);
         for (FontRun& run : subtitle_font_runs(text, font)) {

@@ -60,8 +60,18 @@ struct CharacterShapes {
     const char *fontconfig, *noto; // their names for it
 };
 constexpr CharacterShapes SHAPES[] = {
-    {"ja", "ja", "JP"},         {"ko", "ko", "KR"},       {"zh-TW", "zh-tw", "TC"},
-    {"zh-Hant", "zh-tw", "TC"}, {"zh-HK", "zh-hk", "HK"}, {"", "zh-cn", "SC"}, // the last for all others
+    {"ja", "ja", "JP"},
+    {"ko", "ko", "KR"},
+    {"zh-TW", "zh-tw", "TC"},
+    {"zh-Hant", "zh-tw", "TC"},
+    {"zh-HK", "zh-hk", "HK"},
+    {"zh", "zh-cn", "SC"},
+    {"zh-CN", "zh-cn", "SC"},
+    {"zh-Hans", "zh-cn", "SC"},
+    {"yue", "zh-cn", "SC"},
+    {"", "zh-cn", "SC"},
+    // The last for all others, whose quotation marks are narrower than Chinese ones.
+    {"others", "en", "KR"},
 };
 
 // The fonts for texts, the best first; the later ones help out with characters.

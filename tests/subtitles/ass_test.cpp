@@ -77,7 +77,7 @@ TEST_CASE("One language")
               "100,0,0,1,6,0,2,288,288,25,-1"});
     CHECK(lines_beginning("Dialogue: ", folder / "a.ass") ==
           std::vector<std::string>{"0,0:00:00.00,0:00:01.23,Default,,0,0,0,,a\\{b\\}c\\\u2060d e",
-                                   "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界 It's",
+                                   "0,1:02:05.50,10:00:00.00,Default,,0,0,0,,你好 世界！‘It's’",
                                    "0,10:00:00.00,10:00:01.00,Default,,0,0,0,,\u200E\u00E9t\u00E9 "
                                    "{\\fnDejaVu Sans}שלום {\\fnNoto Sans CJK SC}Tom"});
 
@@ -102,7 +102,7 @@ TEST_CASE("A word is drawn in one font, and each language has its own shapes of 
              Case{"uk", "Її ґанок 😀", "Noto Sans: Її ґанок {\\fnDejaVu Sans}😀"},
              Case{"ar", "سأشتري 3 كتب من Amazon.", "DejaVu Sans: \u200Fسأشتري 3 كتب من Amazon."},
              Case{"he", "שלום, Tom.", "DejaVu Sans: \u200Fשלום, Tom."},
-             Case{"en", "Good morning", "Noto Sans CJK SC: Good morning"},
+             Case{"en", "Good morning", "Noto Sans CJK KR: Good morning"},
              Case{"zh-CN", "直骨", "Noto Sans CJK SC: 直骨"},
              Case{"zh-TW", "直骨", "Noto Sans CJK TC: 直骨"},
              Case{"ja", "直骨", "Noto Sans CJK JP: 直骨"},
@@ -135,23 +135,23 @@ TEST_CASE("A word is drawn in one font, and each language has its own shapes of 
     CHECK(lines_beginning("Dialogue: ", folder / "a.ass").at(0).ends_with("骨 {\\fnNoto Sans}Dvořák"));
 }
 
-TEST_CASE("An apostrophe stays, a quotation mark does not")
+TEST_CASE("Chinese pauses become gaps; marks that say more stay, in all languages")
 {
     TemporaryFolder folder;
     struct Case {
         std::string_view text, drawn;
     };
     for (auto [text, drawn] : {
-             Case{"Σ’ αγαπώ, απ’ την αρχή", "Σ' αγαπώ, απ' την αρχή"},
-             Case{"un po’ di", "un po' di"},
-             Case{"goin’", "goin'"},
-             Case{"get ’em in the ’90s", "get 'em in the '90s"},
-             Case{"‘It’s’ the boys’", "It's the boys'"},
-             Case{"他说‘好’了", "他说 好 了"},
-             Case{"„Ja“, sagte er, ‚nein‘. “Well”…", "Ja, sagte er, nein. Well"},
-             Case{"« Quoi…\u202F? »", "« Quoi\u202F? »"}, // the text's own blanks stay
-             Case{"他說：「你好，直接給我。」", "他說 「你好 直接給我」"},
-             Case{"»Warte…« \"…und—“Tom”\" ‚cóż’?", "»Warte« \"und Tom\" cóż?"},
+             Case{"彼は死んだ？そうか。", "彼は死んだ？そうか"},
+             Case{"他說：「你好，直接給我！」", "他說：「你好 直接給我！」"},
+             Case{"“好，”他说，“我 ，走。”", "“好”他说 “我 走”"},
+             Case{"他说，\"好，\"，走了。", "他说 \"好\" 走了"},
+             Case{"12：30，付5，000元，三、四个", "12:30 付5,000元 三 四个"},
+             Case{"It’s ‘rock ’n’ roll’", "It's ‘rock ’n’ roll’"}, // ' is no wider than a letter
+             Case{"— Tu viens ? — Non…\u202F!", "— Tu viens ? — Non…\u202F!"},
+             Case{"„Ja“, sagte er — ‚nein‘. “You know… I didn’t.”",
+                  "„Ja“, sagte er — ‚nein‘. “You know… I didn't.”"},
+             Case{"그는 “아니…”라고 했다", "그는 “아니…”라고 했다"},
          }) {
         CAPTURE(text);
         REQUIRE(convert_srt_to_ass(std::vector<SrtCue>{{1, 0s, 1s, std::string(text)}}, folder / "a.ass",
