@@ -1,7 +1,7 @@
 #include "translation/line_answers.h"
 
 #include <algorithm>
-#include <cmath>
+#include <numeric>
 #include <set>
 
 #include "base/numbers.h"
@@ -52,41 +52,20 @@ double length_of(std::string_view text)
     return length;
 }
 
-// Cuts a text between words, behind a comma where one is near, so that each line has its share.
-std::vector<std::string> lay_over_lines(const std::string& text, const std::vector<double>& lengths)
+// Each line gets its share of the text; the last ones get nothing when it has too few words.
+std::vector<std::string> lay_over_lines(const std::string& text, std::span<const double> lengths)
 {
+    constexpr std::size_t REACH = 3; // words
     const std::u32string characters = to_code_points(text);
-    const std::vector<std::size_t> words = word_starts(characters), clauses = clause_ends(characters);
-    auto begins_clause = [&](std::size_t word) {
-        return std::ranges::any_of(clauses, [&](std::size_t end) {
-            return end <= word &&
-                   std::all_of(characters.begin() + static_cast<std::ptrdiff_t>(end),
-                               characters.begin() + static_cast<std::ptrdiff_t>(word), is_white_space);
-        });
-    };
-    double all = 0, before = 0;
-    for (double length : lengths)
-        all += length;
-
-    std::vector<std::string> parts;
-    std::size_t from = 0;
-    for (std::size_t line = 0; line < lengths.size(); line++) {
-        before += lengths[line];
-        const double middle = before / all * static_cast<double>(characters.size());
-        std::size_t to = characters.size();
-        double least = std::abs(static_cast<double>(to) - middle);
-        for (std::size_t word : words)
-            if (double distance =
-                    std::abs(static_cast<double>(word) - middle) / (begins_clause(word) ? 3 : 1);
-                word > from && distance < least) {
-                least = distance;
-                to = word;
-            }
-        if (line + 1 == lengths.size())
-            to = characters.size();
-        parts.emplace_back(trim(to_utf8(std::u32string_view(characters).substr(from, to - from))));
-        from = to;
+    const double all = std::accumulate(lengths.begin(), lengths.end(), 0.0);
+    double before = 0;
+    std::vector<std::size_t> places;
+    for (double length : lengths.first(lengths.size() - 1)) {
+        before += length;
+        places.push_back(saturate<std::size_t>(before / all * static_cast<double>(characters.size())));
     }
+    std::vector<std::string> parts = cut_text(characters, likely_cuts(characters, places, REACH));
+    parts.resize(lengths.size());
     return parts;
 }
 
