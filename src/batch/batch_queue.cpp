@@ -67,7 +67,7 @@ void BatchQueue::load()
 {
     m_file = batch_queue_path();
     m_queue = {};
-    m_leaves_user = m_is_read = false;
+    m_leaves_user = m_is_read = m_needs_login = false;
     if (Result<> read = read_stored(); !read)
         log_warn(LOG, "[BatchQueue] The batch queue cannot be read yet: {}", read.error());
 }
@@ -172,6 +172,7 @@ Result<> BatchQueue::batch_start()
         if (!std::ranges::count(m_queue.items, BatchItemStatus::Pending, &BatchItem::status))
             return coded_failure("ERR_NO_FILES", "No pending items in queue");
         m_queue.running = true;
+        m_needs_login = false;
         m_stop = {};
         stop = m_stop.get_token();
     }
@@ -245,13 +246,20 @@ void BatchQueue::batch_clear_finished()
 
 void BatchQueue::follow_user()
 {
-    std::lock_guard lock(m_lock);
-    if (m_file == batch_queue_path())
-        m_leaves_user = false; // back before the film was finished
-    else if (m_queue.running)
-        m_leaves_user = true;
-    else
-        load();
+    bool has_rested = false;
+    {
+        std::lock_guard lock(m_lock);
+        if (m_file == batch_queue_path()) {
+            m_leaves_user = false; // back before the film was finished
+            has_rested = std::exchange(m_needs_login, false);
+        } else if (m_queue.running) {
+            m_leaves_user = true;
+        } else {
+            load();
+        }
+    }
+    if (has_rested)
+        (void)batch_start(); // unless nothing waits any more
 }
 
 void BatchQueue::follow_moved_data(std::span<const MovedPath> moved)

@@ -2,7 +2,8 @@
 // the user's projects, and the loop that works it off.
 //
 // The queue belongs to the user who is signed in. When another signs in while it is at work, the film in hand
-// is finished for the former user; then the new user's queue is read.
+// is finished for the former user; then the new user's queue is read. Once the service refuses the sign-in,
+// the queue rests until the user has signed in anew.
 #pragma once
 
 #include <filesystem>
@@ -66,7 +67,7 @@ private:
     std::optional<Film> take_next_film(const std::stop_token& stop);
     Result<> process(const Film& film, const std::stop_token& stop);
     Result<std::string> open_project(const Film& film, const std::stop_token& stop);
-    Result<> start_run(const std::string& project_id, const std::stop_token& stop);
+    Result<> start_run(const Film& film, const std::string& project_id, const std::stop_token& stop);
     Result<> follow_run(const Film& film, const std::string& project_id, const std::stop_token& stop);
     void show_progress(const Film& film, const std::string& project_id);
     void record_outcome(const Film& film, const Result<>& result, const std::stop_token& stop);
@@ -80,7 +81,7 @@ private:
     std::filesystem::path m_file;
     BatchQueueView m_queue;
     std::stop_source m_stop;
-    bool m_leaves_user = false, m_is_read = false;
+    bool m_leaves_user = false, m_is_read = false, m_needs_login = false;
 };
 
 // The one of this program; made, and its file read, when it is first asked for.

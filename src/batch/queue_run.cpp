@@ -98,7 +98,7 @@ std::optional<BatchQueue::Film> BatchQueue::take_next_film(const std::stop_token
 {
     std::lock_guard lock(m_lock);
     auto next = std::ranges::find(m_queue.items, BatchItemStatus::Pending, &BatchItem::status);
-    if (stop.stop_requested() || m_leaves_user || next == m_queue.items.end()) {
+    if (stop.stop_requested() || m_leaves_user || m_needs_login || next == m_queue.items.end()) {
         if (stop.stop_requested())
             log_info(LOG, "[BatchQueue] Cancelled");
         m_queue.running = false;
@@ -125,7 +125,7 @@ Result<> BatchQueue::process(const Film& film, const std::stop_token& stop)
     // So it never rests for a look at the subtitles.
     (void)update_project_fields(project_id, {{"batch_unattended", true}});
     log_info(LOG, "[BatchQueue] Starting pipeline for project {} (item {})", project_id, film.item_id);
-    TRY(start_run(project_id, stop));
+    TRY(start_run(film, project_id, stop));
     TRY(follow_run(film, project_id, stop));
     return outcome_of(project_id);
 }
@@ -167,11 +167,12 @@ Result<std::string> BatchQueue::open_project(const Film& film, const std::stop_t
 }
 
 // Waits for as long as a run that the user started by hand takes.
-Result<> BatchQueue::start_run(const std::string& project_id, const std::stop_token& stop)
+Result<> BatchQueue::start_run(const Film& film, const std::string& project_id, const std::stop_token& stop)
 {
     while (!stop.stop_requested()) {
         if (std::optional<std::string> other = m_runs.running_project()) {
             log_info(LOG, "[BatchQueue] Waiting for the run of project {}", *other);
+            change_item(film.item_id, [](BatchItem& item) { item.current_step = "Waiting to start"; });
             while (!m_runs.wait_for_pipeline_exit(*other, 5min, stop) && !stop.stop_requested())
                 continue;
             continue;
@@ -219,7 +220,13 @@ void BatchQueue::show_progress(const Film& film, const std::string& project_id)
 
 void BatchQueue::record_outcome(const Film& film, const Result<>& result, const std::stop_token& stop)
 {
+    const auto refusal = result ? std::nullopt : parse_error_code(result.error());
+    const bool needs_login = refusal && refusal->code == "ERR_AUTH_REQUIRED" && !stop.stop_requested();
     change_item(film.item_id, [&](BatchItem& item) {
+        if (needs_login) { // as would all others
+            item.wait_again();
+            return;
+        }
         item.completed_at = utc_rfc3339_text();
         item.error_message.reset();
         if (result) {
@@ -237,6 +244,7 @@ void BatchQueue::record_outcome(const Film& film, const Result<>& result, const 
     });
     std::lock_guard lock(m_lock);
     m_queue.current_item_id.reset();
+    m_needs_login = needs_login;
 }
 
 void BatchQueue::tell_end()
@@ -248,6 +256,11 @@ void BatchQueue::tell_end()
     const auto completed = count(BatchItemStatus::Completed), failed = count(BatchItemStatus::Failed);
     log_info(LOG, "[BatchQueue] Queue complete: {}/{} completed, {} failed", completed, queue.items.size(),
              failed);
-    emit_event("batch_queue_complete",
-               {{"completed", completed}, {"failed", failed}, {"total", queue.items.size()}});
+    JsonRecord end{{"completed", completed}, {"failed", failed}, {"total", queue.items.size()}};
+    {
+        std::lock_guard lock(m_lock);
+        if (m_needs_login)
+            end["needs_login"] = true;
+    }
+    emit_event("batch_queue_complete", end);
 }

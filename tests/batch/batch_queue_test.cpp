@@ -152,6 +152,8 @@ TEST_CASE_FIXTURE(Fixture, "A cancel ends the film in hand; a run that was start
     while (!item(0).project_id)
         std::this_thread::sleep_for(5ms);
     CHECK(runs.running_project() == by_hand);
+    while (item(0).current_step != "Waiting to start")
+        std::this_thread::sleep_for(5ms);
     CHECK(any_job_at_work()); // so that quitting asks
     CHECK(queue->batch_remove_item(item(0).id).error() == "Cannot remove a running item");
     REQUIRE(queue->batch_remove_item(item(1).id));
@@ -163,6 +165,30 @@ TEST_CASE_FIXTURE(Fixture, "A cancel ends the film in hand; a run that was start
     wait();
     CHECK(story() == "one cancelled, three pending");
     CHECK_FALSE(runs.running_project());
+}
+
+TEST_CASE_FIXTURE(Fixture, "After a refused sign-in the queue rests, and goes on with the next one")
+{
+    on_user_changed([&] { queue->follow_user(); });
+    add({"one.mp4", "two.mp4"});
+    std::atomic<bool> is_signed_in = false;
+    runner = [&](const std::string& id, std::stop_token) -> Result<RunOutcome> {
+        (void)update_project_status(id, is_signed_in ? ProjectStatus::Completed : ProjectStatus::Failed);
+        (void)update_project_fields(id, {{"error_message", "translation: [ERR_AUTH_REQUIRED] Refused"}});
+        return {};
+    };
+    start();
+    wait();
+    CHECK(story() == "one pending, two pending");
+    CHECK(events.payloads("batch_queue_complete")[0]["needs_login"] == true);
+    const auto project = item(0).project_id;
+
+    is_signed_in = true;
+    switch_to_guest(); // the user of this test
+    starts++;
+    wait();
+    CHECK(story() == "one completed, two completed");
+    CHECK(item(0).project_id == project);
 }
 
 TEST_CASE_FIXTURE(Fixture, "The queue outlives the program, and a damaged file is kept")

@@ -129,6 +129,23 @@ test("The batch queue keeps its cards while another list's film is processed", a
     assert.ok(page.document.querySelector("[data-id=i1]"));
 });
 
+test("A queue that rests because the sign-in has ended leads to the login", async () => {
+    let isSignedIn = true;
+    const answers = {
+        get_auth_token: () => "t",
+        get_user_info: () => {
+            if (!isSignedIn) throw "[ERR_AUTH_REQUIRED] Not logged in";
+            return {};
+        },
+        batch_get_queue: () => ({ running: false, items: [{ id: "i1", status: "pending", source_file: "/sea.mp4" }] }),
+    };
+    const page = await openPages({ path: "/quick?view=batch", answers });
+    isSignedIn = false;
+    page.emit("batch_queue_complete", { completed: 0, failed: 0, total: 1, needs_login: true });
+    while (page.run("router.path()") !== "/login") await page.settle(5);
+    assert.doesNotMatch(page.text("#toast-container"), /Queue completed/);
+});
+
 // --- The form of a new project ---
 
 async function openForm(type, answers = {}) {

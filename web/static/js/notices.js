@@ -3,6 +3,7 @@
 function attachNotices() {
     host.listen("confirm-quit", ({ payload }) => askBeforeQuitting(payload));
     host.listen("model-progress", ({ payload }) => announceModelDownload(payload));
+    host.listen("batch_queue_complete", ({ payload }) => payload.needs_login && offerLogin());
     if (!host.present()) return;
     showCrashNotice();
     attachUpdater();
@@ -33,6 +34,14 @@ async function askToGiveUpWords() {
     if (!accept) return;
     page.onLeave = null;
     NativeBridge.quitApp();
+}
+
+// --- The queue rests until somebody signs in anew ---
+
+async function offerLogin() {
+    await untilNobodyTypes();
+    if (api.token) await loadUser(); // which finds out that the sign-in has ended
+    else if (currentPage.route.layout !== "account") await signInHere();
 }
 
 // --- Models that are fetched when they are first needed ---

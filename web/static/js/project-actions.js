@@ -12,6 +12,12 @@ function projectListPath(project) {
     return (PROJECT_LISTS[projectTypeOf(project)] ?? PROJECT_LISTS[1]).path;
 }
 
+// Whoever came from the queue goes back to it.
+function pathBack(project) {
+    const path = projectListPath(project);
+    return projectTypeOf(project) === 2 && /[?&]from=batch/.test(location.hash) ? `${path}?view=batch` : path;
+}
+
 async function loadProject(projectId) {
     const project = await api.get(`/projects/${projectId}`);
     if (!project) throw new Error("[ERR_PROJECT_NOT_FOUND]");

@@ -1,6 +1,7 @@
 // The queue of films that are translated one after another: a view of the quick translations' list.
 
 const BATCH_POLL_INTERVAL = 2000;
+const WAITING_STEP = "Waiting to start"; // of the film in hand, while a run that was started by hand goes on
 
 let batchQueue = { items: [], running: false };
 let batchPolling = null; // ends the polling of the view that shows
@@ -39,9 +40,9 @@ function renderBatchQueueContent(containerId) {
     pollBatchQueue();
 }
 
-function tellQueueEnd({ completed, failed }) {
+function tellQueueEnd({ completed, failed, needs_login: isResting }) {
     const text = tf("Queue completed: {0} Completed, {1} Failed", [completed, failed]);
-    if (!wasQueueCancelled) toast(text, failed > 0 ? "warning" : "success", 5000);
+    if (!wasQueueCancelled && !isResting) toast(text, failed > 0 ? "warning" : "success", 5000);
     loadBatchQueue();
 }
 
@@ -119,7 +120,10 @@ function drawBatchQueue() {
 }
 
 function batchCard(item) {
-    const [label, look, actions] = BATCH_STATUS[item.status] ?? [item.status, "status-pending", []];
+    const isWaiting = item.status === "running" && item.current_step === WAITING_STEP;
+    const [label, look, actions] = isWaiting
+        ? [WAITING_STEP, "status-pending", []]
+        : (BATCH_STATUS[item.status] ?? [item.status, "status-pending", []]);
     const name = fileNameOf(item.source_file ?? "") || t("Untitled");
     const buttons = {
         retry: ["Retry", "refresh", ""],
@@ -133,7 +137,7 @@ function batchCard(item) {
                 <span class="project-card__type-badge project-card__type-badge--quick">${t("Quick Translation")}</span>
             </div>
             <h3 class="project-card__title truncate" title="${item.source_file}">${name}</h3>
-            ${item.status === "running" && batchProgress(item.progress_pct ?? 0)}
+            ${item.status === "running" && !isWaiting && batchProgress(item.progress_pct ?? 0)}
             ${item.status === "failed" && item.error_message && html`
                 <p class="project-card__error text-error" title="${displayError(item.error_message)}">
                     ${displayError(item.error_message)}
@@ -169,11 +173,14 @@ const batchItemIdOf = (element) => element.closest(".project-card").dataset.id;
 
 const BATCH_ACTIONS = {
     "queue-add": addBatchFiles,
-    "queue-open": (card) => router.navigate(`/preview/${card.dataset.projectId}?from=batch`),
+    "queue-open": ({ dataset: { status, projectId } }) => {
+        const page = ["failed", "cancelled"].includes(status) ? "pipeline" : "preview"; // the run's page tells why
+        router.navigate(`/${page}/${projectId}?from=batch`);
+    },
     "queue-start": async () => {
         if (!(await requireLogin())) return; // all its films are translated
         wasQueueCancelled = false;
-        await changeBatchQueue(() => api.post("/batch/start"), t("Failed to start"), () => toast(t("Starting queue"), "success"));
+        await changeBatchQueue(startBatchQueue, t("Failed to start"), () => toast(t("Starting queue"), "success"));
     },
     "queue-cancel": async () => {
         const question = t("Stop all videos in the queue?");
@@ -191,6 +198,14 @@ const BATCH_ACTIONS = {
         await changeBatchQueue(() => api.delete(`/batch/items/${id}`), t("Failed to remove"));
     },
 };
+
+async function startBatchQueue() {
+    try {
+        await api.post("/batch/start");
+    } catch (error) {
+        if (errorCodeOf(error) !== "ERR_QUEUE_RUNNING") throw error; // one that rested goes on with the login itself
+    }
+}
 
 async function changeBatchQueue(change, failure, onDone) {
     try {

@@ -166,7 +166,7 @@ function drawPipelinePage(project) {
             </div>`,
         {
             actions: {
-                projects: () => router.navigate(projectListPath(project)),
+                projects: () => router.navigate(pathBack(project)),
                 panel: toggleParamsPanel,
                 rename: pipelineRenameProject,
                 start: async () => {

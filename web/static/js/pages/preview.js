@@ -37,7 +37,7 @@ async function renderPreview([projectId]) {
         </div>`,
         {
             actions: {
-                back: () => router.navigate(previewBackRoute(project)),
+                back: () => router.navigate(pathBack(project)),
                 panel: toggleParamsPanel,
                 folder: previewOpenFolder,
                 edit: () => router.navigate(`/editor/${projectId}`),
@@ -55,12 +55,6 @@ async function renderPreview([projectId]) {
     VideoPreview.loadPair(project, projectId, previewState).catch((error) => {
         console.error("[Preview] Failed to load video sources:", error);
     });
-}
-
-// Whoever came from the queue goes back to it.
-function previewBackRoute(project) {
-    const path = projectListPath(project);
-    return projectTypeOf(project) === 2 && /[?&]from=batch/.test(location.hash) ? `${path}?view=batch` : path;
 }
 
 function previewSyncPlay() {
