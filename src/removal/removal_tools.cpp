@@ -221,6 +221,10 @@ void recover_interrupted_tools()
             std::error_code ignored;
             for (const fs::path& half : abandoned_staging_paths(member_or(*project, "project_dir", "")))
                 fs::remove_all(half, ignored);
-            store_state(id, status_without_result(id, ProjectStatus::Failed));
+            const ProjectStatus ended = status_without_result(id, ProjectStatus::Failed);
+            store_state(id, ended,
+                        ended == ProjectStatus::Failed
+                            ? Json{{"error_message", "[ERR_PROCESSING_INTERRUPTED]"}}
+                            : Json());
         }
 }

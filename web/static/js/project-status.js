@@ -132,6 +132,11 @@ function getStatusClass(status) {
     return `status-${STATUS_PILLS[status]?.[1] ?? "pending"}`;
 }
 
+// Begun and not at work: interrupted, or waiting for a look at its subtitles.
+function isResting(project) {
+    return getStatusClass(project.status) === "status-running" && !isAtWork(project);
+}
+
 // The project that is being processed, as far as the front-end has heard. A run ends with an event named "flow_...".
 let runningProjectId = null;
 

@@ -122,11 +122,11 @@ function cardState(project) {
     // An interrupted project may rest at a code above 17, between two steps.
     const isOpen = isRunningStatus(status) || [CANCELLED_STATUS, FAILED_STATUS].includes(status);
     const isReviewable = isFinishedStatus(status) || (progress >= 100 && !isOpen);
-    return { status, progress, action: isReviewable ? "review" : "pipeline" };
+    return { status, progress, action: isReviewable ? "review" : "pipeline", rests: !isReviewable && isResting(project) };
 }
 
 function projectCard(project) {
-    const { status, progress, action } = cardState(project);
+    const { status, progress, action, rests } = cardState(project);
     const id = project.id;
     const type = projectTypeOf(project);
     const [look, badge] = (PROJECT_LISTS[type] ?? PROJECT_LISTS[1]).badge;
@@ -135,7 +135,7 @@ function projectCard(project) {
             aria-label="${t(label)}" title="${t(label)}">${icon(picture, 16)}</button>`;
     return html`
         <article class="project-card" tabindex="0" data-id="${id}" data-action="${action}" data-project-type="${type}"
-            data-status="${status}" data-complete-step="${project.complete_step ?? 0}">
+            data-status="${status}" data-rests="${rests}" data-complete-step="${project.complete_step ?? 0}">
             <div class="project-card__thumbnail">
                 ${icon("video", 32)}${project.thumbnail_path ? thumbnailImage(project.thumbnail_path) : ""}
                 <span class="project-card__type-badge project-card__type-badge--${look}">${t(badge)}</span>
@@ -149,11 +149,12 @@ function projectCard(project) {
                 <span class="${progressLook(progress, status)}">${progress}%</span>
             </div>
             <footer class="project-card__footer">
-                <span class="status-pill ${getStatusClass(status)}" title="${getStatusLabel(status)}">
-                    ${getStatusLabel(status)}
+                <span class="status-pill ${rests ? "status-pending" : getStatusClass(status)}" title="${getStatusLabel(status)}">
+                    ${rests ? t("Paused") : getStatusLabel(status)}
                 </span>
                 <div class="project-card__buttons">
                     ${[CANCELLED_STATUS, FAILED_STATUS].includes(status) ? button("retry", "Retry", "refresh") : ""}
+                    ${rests && button("continue", "Continue", "play")}
                     ${button("folder", "Open project directory", "folderOpen")}
                     ${status >= 17 && !isAtWork(project) ? button("edit", "Edit subtitles", "subtitles") : ""}
                     ${button("rename", "Rename", "pencil")}
@@ -189,6 +190,7 @@ const PROJECT_ACTIONS = {
     review: openProjectCard,
     pipeline: openProjectCard,
     retry: (button) => retryProject(projectIdOf(button)),
+    continue: (button) => viewPipeline(projectIdOf(button)),
     folder: (button) => openProjectDir(shownProject(projectIdOf(button))?.project_dir),
     edit: (button) => viewProject(projectIdOf(button)),
     rename: (button) => {
@@ -292,7 +294,8 @@ async function refreshProjectCards() {
 
 function refreshCard(card, project) {
     const { status, complete_step: completeStep = card.dataset.completeStep } = project;
-    if (String(status) !== card.dataset.status) {
+    const { progress, rests } = cardState(project);
+    if (String(status) !== card.dataset.status || String(rests) !== card.dataset.rests) {
         // Its buttons change with it. The picture stays, so that it does not blink.
         const fresh = document.createElement("template");
         fill(fresh, projectCard(project));
@@ -301,7 +304,6 @@ function refreshCard(card, project) {
         card.replaceWith(next);
         return;
     }
-    const { progress } = cardState(project);
     const bar = card.querySelector(".progress-bar");
     const text = bar.nextElementSibling;
     card.dataset.completeStep = completeStep;
