@@ -74,6 +74,11 @@ function removalFailure({ status, error_message: reason }) {
         <p class="text-error" role="alert">${displayError(reason, t("Processing failed"))}</p>`;
 }
 
+// "12 / 250", once it is known how many there are.
+function removalCount({ frame, total }) {
+    return total > 0 ? `${frame} / ${total}` : "";
+}
+
 function removalPercent({ frame, total }) {
     return total > 0 ? Math.min(100, Math.round((frame * 100) / total)) : 0;
 }
@@ -116,7 +121,7 @@ function removalProgressBar() {
             <div class="progress-bar" role="progressbar" aria-label="${t("Progress")}" aria-valuemin="0" aria-valuemax="100">
                 <div class="progress-bar__fill"></div>
             </div>
-            <span data-part="progressText">0 / ?</span>
+            <span data-part="progressText"></span>
         </div>`;
 }
 

@@ -78,7 +78,7 @@ function drawSubtitleRemover(area, project, signal) {
             project.id,
             (run) => {
                 if (isRemovalRunning(project.id)) {
-                    drawRemovalProgress(area, removalPercent(run), `${run.frame} / ${run.total || "?"}`);
+                    drawRemovalProgress(area, removalPercent(run), removalCount(run));
                 } else showEnd().catch((error) => console.error("[SubtitleRemoval]", error));
             },
             signal,

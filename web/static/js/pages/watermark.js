@@ -124,7 +124,7 @@ class WatermarkEditor {
         const canvas = this.part("strokes");
         Object.assign(canvas, { width, height });
         const mask = new WatermarkMask(canvas);
-        if (this.project.status === FAILED_STATUS) await this.loadMask(mask);
+        if ([FAILED_STATUS, CANCELLED_STATUS].includes(this.project.status)) await this.loadMask(mask);
         if (this.signal.aborted) return;
         this.mask = mask;
         this.layOut();
@@ -415,7 +415,7 @@ class WatermarkEditor {
             this.project.id,
             (run) => {
                 if (!isRemovalRunning(this.project.id)) this.showEnd();
-                else if (this.isFilm) drawRemovalProgress(this.area, removalPercent(run), `${run.frame} / ${run.total || "?"}`);
+                else if (this.isFilm) drawRemovalProgress(this.area, removalPercent(run), removalCount(run));
             },
             this.signal,
         );
