@@ -95,7 +95,7 @@ std::string_view map_ytdlp_error(std::string_view errors, bool uses_proxy)
         return "ERR_DOWNLOAD_COOKIES_DECRYPT";
     if (has("Could not copy") && has("cookie"))
         return "ERR_DOWNLOAD_COOKIES_LOCKED";
-    if (has("Unsupported URL"))
+    if (has("Unsupported URL") || has("is not a valid URL"))
         return "ERR_DOWNLOAD_URL_UNSUPPORTED";
     if (has("Fresh cookies (not necessarily logged in)"))
         return "ERR_DOWNLOAD_SITE_BLOCKED";

@@ -245,6 +245,8 @@ TEST_CASE("Reasons of yt-dlp's failures")
                        "ERR_DOWNLOAD_COOKIES_NOT_FOUND"},
              std::pair{"ValueError: unsupported platform: linux", "ERR_DOWNLOAD_COOKIES_NOT_FOUND"}, // Safari
              std::pair{"ERROR: Unsupported URL: x", "ERR_DOWNLOAD_URL_UNSUPPORTED"},
+             std::pair{"ERROR: [generic] None: 'hello world' is not a valid URL. Set --default-search",
+                       "ERR_DOWNLOAD_URL_UNSUPPORTED"},
              std::pair{"Fresh cookies (not necessarily logged in) are needed", "ERR_DOWNLOAD_SITE_BLOCKED"},
              std::pair{"Unable to download webpage: HTTP Error 429: Too Many Requests",
                        "ERR_DOWNLOAD_SITE_BLOCKED"},
