@@ -118,6 +118,7 @@ async function startApp() {
     router.init();
     step("first page");
     if (api.token) waitForVoiceSamples();
+    loadSystemRoles(); // whose names many pages show
 }
 
 document.addEventListener("DOMContentLoaded", () => {

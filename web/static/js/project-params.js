@@ -231,7 +231,7 @@ function voiceWords(project) {
     if (voiceMode === "clone") return t("Voice Clone");
     if (voiceMode === "custom_role") return `${t("Custom Role")}: ${role.split("|")[1]}`;
     if (![0, "0", false, undefined, null].includes(mode)) return `${t("Custom")} (${mode})`;
-    const voice = role?.replace(/^[a-z]{2}-/, "") || project.bytedance_speaker;
+    const voice = role ? systemRoleName(role.replace(/^[a-z]{2}-/, "")) : project.bytedance_speaker;
     return t("Built-in Characters") + (voice ? `: ${voice}` : "");
 }
 

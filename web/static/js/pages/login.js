@@ -237,6 +237,9 @@ function openForgotPasswordModal() {
         onClose: () => (forgotPasswordDialog = null),
     });
     forgotPasswordDialog = dialog;
+    dialog.overlay.addEventListener("mousedown", ({ target }) => {
+        if (target === dialog.overlay && !document.getElementById("resetEmail").value) dialog.close();
+    });
     onActions(dialog.modal, { reveal: revealPassword, resend: handleResendResetCode, reset: handleResetPassword });
 }
 
