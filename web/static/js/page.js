@@ -125,6 +125,9 @@ new MutationObserver((changes) => {
     videos.filter((video) => !video.isConnected).forEach(releaseVideo);
 }).observe(document.documentElement, { childList: true, subtree: true });
 
+// The first picture of an upright film lies on its side until the player has moved.
+document.addEventListener("loadeddata", ({ target }) => (target.currentTime ||= 0.001), true);
+
 function releaseVideo(video) {
     video.pause();
     video.removeAttribute("src");

@@ -1,5 +1,5 @@
 // The source video and the finished one side by side, as the editor and the preview page show them. The page keeps
-// the state ({synced}) and may use other element ids.
+// the state ({synced, startTime}) and may use other element ids.
 
 const VideoPreview = {
     READY_TIMEOUT_MS: 3000,
@@ -67,12 +67,12 @@ const VideoPreview = {
         this.applyFirstFrameBackdrop(originalPlaceholder, project.thumbnail_full_path);
         if (this.hasTargetVideo(project)) this._say(targetPlaceholder, t("Loading video..."));
         if (project.status >= 4) {
-            await this._load(projectId, "original", original, originalPlaceholder);
+            await this._load(projectId, "original", original, originalPlaceholder, state.startTime);
             await this.waitForReady(original); // two decoders never start together
         }
         if (!target.isConnected) return;
         if (this.hasTargetVideo(project)) {
-            await this._load(projectId, "target", target, targetPlaceholder);
+            await this._load(projectId, "target", target, targetPlaceholder, state.startTime);
         } else {
             target.classList.add("hidden");
             targetPlaceholder?.classList.remove("hidden");
@@ -135,11 +135,11 @@ const VideoPreview = {
         if (line) line.textContent = text;
     },
 
-    async _load(projectId, videoType, video, placeholder) {
+    async _load(projectId, videoType, video, placeholder, startTime = 0) {
         try {
             const url = await this.resolveSource(projectId, videoType);
             if (!video.isConnected) return; // the page was left: nothing would end a film that begins now
-            if (url) this.attach(video, placeholder, url);
+            if (url) this.attach(video, placeholder, `${url}#t=${startTime}`);
             else this._say(placeholder, t("The video is no longer there"));
         } catch (error) {
             console.error(`[VideoPreview] No ${videoType} video:`, error);

@@ -127,6 +127,7 @@ async function releaseTtsModel() {
 
 // --- The films ---
 
+const POPOUT_TIME_KEY = "popout-time";
 const FILMS_DELAY_MS = 200; // after the lines have been painted: a decoder that starts keeps the page busy
 
 function producedVideoTitle({ projectType }) {
@@ -150,8 +151,9 @@ function videoArea() {
         </section>`;
 }
 
-async function showEditorVideos() {
+async function showEditorVideos(startTime = 0) {
     const editor = _editorState;
+    editor.startTime = startTime;
     editor._seekListenersAttached = false; // the elements are new
     fill(document.getElementById("editorVideos"), [
         videoPanel("original", t("Original Video"), t("Loading original video...")),
@@ -182,6 +184,7 @@ async function popoutVideoPreview() {
     }
     if (original) {
         editor.popout = { currentTime: original.currentTime, wasPlaying: !original.paused };
+        localStorage.setItem(POPOUT_TIME_KEY, original.currentTime); // from here on the window keeps it there
         VideoPreview.syncStop(editor);
     }
     const path = async (videoType) => {
@@ -224,7 +227,7 @@ async function restoreVideoPreview() {
 function onPopoutWindowClosed() {
     if (!_editorState?.isPoppedOut) return; // done already
     _editorState.isPoppedOut = false;
-    showEditorVideos();
+    showEditorVideos(Number(localStorage.getItem(POPOUT_TIME_KEY)));
 }
 
 // The shell calls this before any page opens.
