@@ -83,7 +83,7 @@ Result<> concat_clips_to_track(std::span<const PlacedClip> clips, const fs::path
                                std::uint32_t sample_rate)
 {
     WavWriter writer = TRY(WavWriter::create(track, {.sample_rate = sample_rate}));
-    const std::vector<double> turn = cosine(std::size_t{sample_rate} * 80 / 1000);
+    const std::vector<double> turn = cosine(sample_rate / 100); // longer ones swallow consonants
     std::uint64_t written = 0;
     auto write = [&]() -> Result<> {
         for (const PlacedClip& placed : clips) {

@@ -9,7 +9,8 @@ std::vector<LineRoom> find_line_rooms(std::span<const SrtCue> cues, const OnsetM
     for (const SrtCue& cue : cues) {
         const auto onset = onsets.find(cue.index);
         const double start = Seconds(cue.start).count() + (onset == onsets.end() ? 0 : onset->second);
-        rooms.push_back({start, Seconds(cue.end).count() - start, film_end});
+        const double end = Seconds(cue.end).count();
+        rooms.push_back({start, end, end - start});
     }
 
     std::vector<LineRoom*> by_start;
@@ -17,11 +18,10 @@ std::vector<LineRoom> find_line_rooms(std::span<const SrtCue> cues, const OnsetM
         by_start.push_back(&room);
     std::ranges::stable_sort(by_start, {}, &LineRoom::start);
     for (auto line = by_start.begin(); line != by_start.end(); ++line) {
-        auto end_of = [](const LineRoom* room) { return room->start + room->length; };
-        auto next = std::find_if(line + 1, by_start.end(),
-                                 [&](const LineRoom* other) { return end_of(other) > end_of(*line); });
-        if (next != by_start.end())
-            (*line)->end = std::min(film_end, std::max((*next)->start, end_of(*line)));
+        double& end = (*line)->end; // as yet that of its voice in the film, as with all later ones
+        auto next =
+            std::find_if(line + 1, by_start.end(), [&](const LineRoom* other) { return other->end > end; });
+        end = next == by_start.end() ? film_end : std::min(film_end, std::max((*next)->start, end));
     }
     return rooms;
 }

@@ -12,10 +12,9 @@ inline constexpr double OPEN_END = std::numeric_limits<double>::infinity();
 
 // In seconds of the film.
 struct LineRoom {
-    double start = 0;  // when its voice begins in the film
-    double length = 0; // how long it speaks there
-    // The dub may take longer, up to here: where somebody else goes on, or the film ends.
-    double end = OPEN_END;
+    double start = 0;      // when its voice begins in the film
+    double end = OPEN_END; // where somebody else goes on, or the film ends
+    double length = 0;     // that its voice speaks there
 
     bool exists() const { return end > start; }
 };

@@ -137,6 +137,7 @@ private:
     {
         const LineRoom& room = m_rooms.at(static_cast<std::size_t>(cue.index) - 1);
         ClipTiming clip = new_clip(cue.index, room, m_clip_folder);
+        const double window = std::chrono::duration<double>(cue.end - cue.start).count();
         const std::string line = replace_all(visible_subtitle_text(cue.text), "\n", " ");
         const std::string_view written = trim(line);
         const std::string prepared = m_rules.prepare_text(written, m_request.language);
@@ -145,13 +146,13 @@ private:
             return {};
         }
 
-        const Json recipe = recipe_of(cue, prepared, room.length);
+        const Json recipe = recipe_of(cue, prepared, window);
         if (m_request.spoken && m_request.spoken->fetch(recipe, clip)) {
             add_clip(std::move(clip));
             return {};
         }
 
-        Result<SpokenCue> spoken = speak_guarded({cue.index, prepared, room.length});
+        Result<SpokenCue> spoken = speak_guarded({cue.index, prepared, window});
         if (m_request.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         if (spoken && spoken->samples.empty())

@@ -38,11 +38,11 @@ TEST_CASE("clips on a track: silence between them, fades where they meet, none o
     REQUIRE(track.size() == 120000);
     CHECK(track[23999] == 0);
     CHECK(track[24000] == 10000); // nothing before it to fade from
-    CHECK(track[72000 - 3841] == 10000);
-    CHECK(track[72000 - 1920] == 5000);
+    CHECK(track[72000 - 481] == 10000);
+    CHECK(track[72000 - 240] == 5000);
     CHECK(track[72000] == 0);
-    CHECK(track[72000 + 1920] == doctest::Approx(5000).epsilon(0.001));
-    CHECK(track[72000 + 3840] == 10000);
+    CHECK(track[72000 + 240] == doctest::Approx(5000).epsilon(0.001));
+    CHECK(track[72000 + 480] == 10000);
 
     std::vector<SrtCue> cues = {{.index = 1, .text = "one"}, {.index = 2, .text = "two"}};
     for (auto [name, adjusted] : {std::pair{"target.srt", "target_adjusted.srt"},

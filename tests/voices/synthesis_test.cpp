@@ -114,7 +114,10 @@ TEST_CASE("what was spoken once is not spoken again, and sounds the same")
     const std::string first = speak();
     CHECK(TONES.texts.size() == 3);
     CHECK(speak() == first);
+    project.request.rooms = find_line_rooms(*read_srt_file(project.request.subtitles), {{1, 0.2}});
+    speak(); // also where the editor had spoken a line, which does not know when its voice begins
     CHECK(TONES.texts.empty());
+    project.request.rooms.clear();
 
     cues[2].text = "new"; // the wording
     cues[0].end = 2500ms; // the time that the speech should fill
