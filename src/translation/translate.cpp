@@ -4,7 +4,6 @@
 #include <cmath>
 #include <set>
 
-#include "base/encoding.h"
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -58,8 +57,7 @@ public:
         for (std::size_t line = 0; line < texts.size(); line++)
             if (texts[line].empty() || m_locked.contains(line))
                 m_results[line] = current ? current->texts[line] : "";
-        if (!client.kept_batches.empty())
-            m_kept = read_json_file(client.kept_batches).value_or(Json());
+        take_kept_lines();
     }
 
     // Why the service gave up on a batch, and no further one was sent, or what is wrong with the whole.
@@ -108,6 +106,8 @@ private:
             ordered = nothing_translated();
         for (auto& [line, text] : found)
             m_results[line] = std::move(text);
+        if (!is_in_vain)
+            keep_lines();
         return ordered;
     }
 
@@ -135,17 +135,10 @@ private:
         auto progress = [&](double fraction, std::string_view) {
             report(std::floor(std::clamp(fraction, 0.0, 1.0) * all));
         };
-        // Known by all but its context: with other wishes it is another request.
-        const std::string name = hex_encode(sha256(json_text(request(lines, ""))));
-        TaskResult answer = kept_answer(name);
-        const bool is_new = answer.empty();
-        if (is_new)
-            answer = TRY(run_service_task_with_retries(m_client, TRANSLATION_TASK,
-                                                       request(lines, context_of(lines)), progress, m_stop));
+        const TaskResult answer = TRY(run_service_task_with_retries(
+            m_client, TRANSLATION_TASK, request(lines, context_of(lines)), progress, m_stop));
         LineTexts texts = texts_of_lines(answer, m_texts, missing, missing);
         std::erase_if(texts, [&](const auto& each) { return is_untranslated(each.first, each.second); });
-        if (is_new && !texts.empty())
-            keep_answer(name, answer);
         for (const auto& [line, text] : texts) // for the context of further requests
             if (!text.empty())
                 m_results[line] = text;
@@ -209,24 +202,34 @@ private:
         return {};
     }
 
-    TaskResult kept_answer(const std::string& name) const
-    {
-        const Json answer = member_or(m_kept, name, Json());
-        TaskResult texts;
-        for (const auto& [line, text] : answer.items())
-            if (text.is_string())
-                texts.emplace(line, text.get<std::string>());
-        return texts;
-    }
-
-    void keep_answer(const std::string& name, const TaskResult& texts)
+    // Only what was made from the same text, and with the same wishes.
+    void take_kept_lines()
     {
         if (m_client.kept_batches.empty())
             return;
-        if (!m_kept.is_object())
-            m_kept = Json::object();
-        m_kept[name] = texts;
-        if (Result<> written = write_user_file(m_client.kept_batches, json_text(m_kept)); !written)
+        const Json kept = read_json_file(m_client.kept_batches).value_or(Json());
+        if (member_or(kept, "wishes", "") != json_text(request({}, "")))
+            return;
+        const Json lines = member_or(kept, "lines", Json::object());
+        for (const auto& [place, texts] : lines.items()) {
+            const std::size_t line = parse_number<std::size_t>(place).value_or(m_texts.size());
+            auto pair = read_json_as<std::vector<std::string>>(texts);
+            if (line < m_texts.size() && !m_results[line] && pair && pair->size() == 2 &&
+                pair->front() == m_texts[line])
+                m_results[line] = pair->back();
+        }
+    }
+
+    void keep_lines() const
+    {
+        if (m_client.kept_batches.empty())
+            return;
+        Json lines = Json::object();
+        for (std::size_t line = 0; line < m_texts.size(); line++)
+            if (m_results[line] && !m_locked.contains(line))
+                lines[std::to_string(line)] = {m_texts[line], *m_results[line]};
+        const Json kept{{"wishes", json_text(request({}, ""))}, {"lines", std::move(lines)}};
+        if (Result<> written = write_user_file(m_client.kept_batches, json_text(kept)); !written)
             log_warn(LOG, "[Translate] A translated batch was not kept: {}", written.error());
     }
 
@@ -299,7 +302,6 @@ private:
     const std::optional<CurrentTranslation>& m_current;
     std::set<std::size_t> m_locked;
     bool m_is_retranslation = false; // else the texts that there are stand in the context alone
-    Json m_kept;                     // earlier answers, by the request's name
     std::vector<std::optional<std::string>> m_results;
     std::set<std::size_t> m_untranslated; // lines whose answer was in the wrong language at least once
     double m_total_weight = 0, m_done_weight = 0;

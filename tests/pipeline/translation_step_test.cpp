@@ -7,7 +7,6 @@
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
 #include "run_fixture.h"
-#include "service/model_habits.h"
 #include "service/wording.h"
 #include "speakers/speaker.h"
 #include "subtitles/gender_split_map.h"
@@ -145,13 +144,7 @@ TEST_CASE("What is no whole translation leaves no file, and says why")
     };
     for (const Case& each : {
              Case{"[ERR_AUTH_REQUIRED]", [&] { service.answer("translate/async", 401, "{}"); }},
-             Case{"Translation appears untranslated",
-                  [&] {
-                      service.write_results([&](const Json& result) {
-                          return answer_as_model(service.requests("translate/async").back().json(), result,
-                                                 {.echoes = 1});
-                      });
-                  }},
+             Case{"Translation appears untranslated", [&] { service.answer_with({.echoes = 1}); }},
              Case{"source language instead of the target",
                   [&] {
                       film.project.set({{"target_language", "ko"}});

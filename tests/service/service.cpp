@@ -121,6 +121,11 @@ void Service::write_results(std::function<std::string(const Json& result)> write
     std::lock_guard lock(m_lock);
     m_write_result = std::move(write);
 }
+void Service::answer_with(ModelHabits habits)
+{
+    std::lock_guard lock(m_lock);
+    m_habits = habits;
+}
 void Service::mend()
 {
     {
@@ -129,6 +134,7 @@ void Service::mend()
         m_end_streams_early = false;
         m_streams_to_break = 0;
         m_write_result = nullptr;
+        m_habits.reset();
     }
     m_changed.notify_all();
 }
@@ -270,7 +276,7 @@ void Service::add_voice_routes(Server& server)
 }
 
 // {"answer": path, "status": 500, "body": "..."}, {"delay": path, "ms": 3000}, {"silence": path},
-// {"mend": true}, {"requests": path}
+// {"habits": {"most_lines": 41, "joins": true}}, {"mend": true}, {"requests": path}
 Service::Reply Service::control(const Json& order)
 {
     if (order.contains("answer"))
@@ -279,6 +285,14 @@ Service::Reply Service::control(const Json& order)
         delay(order["delay"], std::chrono::milliseconds(order.value("ms", 1000)));
     if (order.contains("silence"))
         fall_silent(order["silence"]);
+    if (order.contains("habits")) {
+        const Json& habits = order["habits"];
+        answer_with({.most_lines = habits.value("most_lines", std::size_t{0}),
+                     .joins = habits.value("joins", false),
+                     .merges_numbers = habits.value("merges_numbers", false),
+                     .echoes = habits.value("echoes", std::size_t{0}),
+                     .is_careless = habits.value("is_careless", false)});
+    }
     if (order.contains("mend"))
         mend();
     Json list = Json::array();
@@ -461,7 +475,9 @@ Service::Reply Service::start_task(const Json& order)
         result[std::to_string(line)] = text;
     }
     std::string id = random_uuid();
-    m_tasks[id] = m_write_result ? m_write_result(result) : json_text(result);
+    m_tasks[id] = m_write_result ? m_write_result(result)
+                  : m_habits     ? answer_as_model(order, result, *m_habits)
+                                 : json_text(result);
     return {.body = {{"success", true}, {"task_id", id}}};
 }
 

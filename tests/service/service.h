@@ -22,6 +22,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "service/model_habits.h"
 #include "support/certificate.h"
 
 struct ReceivedRequest {
@@ -56,7 +57,8 @@ public:
     void break_streams(int count); // so many of them lose their connection
     // Makes the result of each task, a JSON object of texts by their keys, as it is sent.
     void write_results(std::function<std::string(const Json& result)> write);
-    void go_away(); // refuses connections until come_back()
+    void answer_with(ModelHabits habits); // ... as a language model does
+    void go_away();                       // refuses connections until come_back()
     void come_back();
     void mend();
 
@@ -108,6 +110,7 @@ private:
     bool m_end_streams_early = false;
     int m_streams_to_break = 0;
     std::function<std::string(const Json&)> m_write_result;
+    std::optional<ModelHabits> m_habits;
     bool m_leaving = false;
     int m_port = 0;
     std::optional<Certificate> m_certificate;

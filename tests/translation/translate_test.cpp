@@ -8,7 +8,6 @@
 #include "account/signed_in.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "service/model_habits.h"
 #include "service/service.h"
 #include "service/wording.h"
 #include "support/temporary_folder.h"
@@ -233,22 +232,16 @@ TEST_CASE("An answer that was cut off is completed, and nothing is ordered twice
     std::vector<std::string> lines;
     for (int i = 0; i < 200; i++)
         lines.push_back(fmt::format("Line number {}.", i));
-    std::size_t sent = 0;
-    bool is_exhausted = true; // then small orders bring nothing
-    service.write_results([&](const Json& result) {
-        const Json order = service.requests("translate/async").back().json();
-        if (is_exhausted && result.size() < 200)
-            return std::string("{}");
-        sent += result.size();
-        return answer_as_model(order, result, {.most_lines = 41});
-    });
+    service.answer_with({.most_lines = 1});
     auto translate = [&] { return translate_cue_texts(client, lines, TO_SPANISH, {}, {}).value(); };
-    CHECK(translate().error == "[ERR_TRANSLATION_INCOMPLETE] 159 / 200");
-    is_exhausted = false;
+    CHECK(translate().error == "[ERR_TRANSLATION_INCOMPLETE] 189 / 200"); // one for each order
+    service.answer_with({.most_lines = 41});
+    const std::size_t before = service.requests("translate/async").size();
     auto translated = translate();
     CHECK_FALSE(translated.error);
     CHECK(translated.texts == in_spanish(lines));
-    CHECK(sent == 200 + 159);
+    CHECK(service.requests("translate/async").at(before).json()["texts"].size() == 189);
+    CHECK(service.requests("translate/async").size() == before + 9);
 }
 
 TEST_CASE("A new translation leaves the user's own wording alone")
