@@ -24,8 +24,9 @@ constexpr std::size_t WINDOW = 512; // samples that the model takes at once
 constexpr double ENERGY_THRESHOLD_RATIO = 0.03;
 constexpr double MIN_SPEECH_DURATION = 0.1; // seconds
 
-constexpr double LONGEST_WAIT = 0.5; // seconds that a line may stand before its voice
-constexpr double LEAD = 0.1;         // of a line that waited longer, for its first soft sounds
+constexpr double SOFT_SPEECH = 0.002; // its energy beside a shout in the same line; music has more, too
+constexpr double LONGEST_WAIT = 0.5;  // seconds that a line may stand before its voice
+constexpr double LEAD = 0.1;          // of a line that waited longer, for its first soft sounds
 
 Result<WavReader> open_vad_wav(const fs::path& file)
 {
@@ -121,8 +122,9 @@ private:
     std::vector<SpeechSpan> m_spans;
 };
 
-// Seconds after the beginning of `samples`; 0 when no voice begins in them.
-double find_onset(std::span<const float> samples, std::uint32_t sample_rate)
+// Seconds after the beginning of `samples`; 0 when no voice begins in them. `least_energy`: its share of that
+// of the loudest moment.
+double find_onset(std::span<const float> samples, std::uint32_t sample_rate, double least_energy)
 {
     // At least one sample, or the loops below would stand still at very low rates.
     const std::size_t frame = std::max<std::size_t>(sample_rate / 50, 1);
@@ -139,7 +141,7 @@ double find_onset(std::span<const float> samples, std::uint32_t sample_rate)
     if (energies.empty())
         return 0;
 
-    const double threshold = std::ranges::max(energies) * ENERGY_THRESHOLD_RATIO;
+    const double threshold = std::ranges::max(energies) * least_energy;
     std::size_t run = 0; // loud frames in a row; a click gives too few
     for (std::size_t at = 0; at < energies.size(); at++) {
         run = energies[at] > threshold ? run + 1 : 0;
@@ -149,7 +151,8 @@ double find_onset(std::span<const float> samples, std::uint32_t sample_rate)
     return 0;
 }
 
-Result<OnsetMap> find_onsets(const WavReader& wav, std::span<const SrtCue> cues, std::stop_token stop)
+Result<OnsetMap> find_onsets(const WavReader& wav, std::span<const SrtCue> cues, double least_energy,
+                             std::stop_token stop)
 {
     const std::uint32_t rate = wav.format().sample_rate;
     auto to_frame = [&](std::chrono::milliseconds time) {
@@ -160,7 +163,7 @@ Result<OnsetMap> find_onsets(const WavReader& wav, std::span<const SrtCue> cues,
         if (stop.stop_requested())
             return failure(ErrorKind::Cancelled, "Voice-onset analysis cancelled by user");
         std::vector<float> samples = TRY(read_samples(wav, to_frame(cue.start), to_frame(cue.end)));
-        onsets[cue.index] = find_onset(samples, rate);
+        onsets[cue.index] = find_onset(samples, rate, least_energy);
     }
     return onsets;
 }
@@ -265,7 +268,7 @@ Result<OnsetMap> analyze_voice_onsets(const fs::path& wav_file, const fs::path& 
     std::vector<SrtCue> cues = TRY(read_srt_file(subtitles));
     log_info(LOG, "[VadAnalyzer] Subtitle file loaded: {}, {} entries", subtitles, cues.size());
 
-    OnsetMap onsets = TRY(find_onsets(wav, cues, std::move(stop)));
+    OnsetMap onsets = TRY(find_onsets(wav, cues, ENERGY_THRESHOLD_RATIO, std::move(stop)));
     TRY(write_onsets(output, wav_file, subtitles, onsets));
     log_info(LOG, "[VadAnalyzer] VAD analysis results saved: {}", output);
     return onsets;
@@ -275,7 +278,7 @@ Result<> begin_lines_with_voices(const fs::path& wav_file, const fs::path& subti
 {
     WavReader wav = TRY(open_vad_wav(wav_file));
     std::vector<SrtCue> cues = TRY(read_srt_file(subtitles));
-    const OnsetMap onsets = TRY(find_onsets(wav, cues, std::move(stop)));
+    const OnsetMap onsets = TRY(find_onsets(wav, cues, SOFT_SPEECH, std::move(stop)));
     for (SrtCue& cue : cues)
         if (const double wait = onsets.at(cue.index); wait > LONGEST_WAIT)
             cue.start += std::chrono::milliseconds(std::llround((wait - LEAD) * 1000));

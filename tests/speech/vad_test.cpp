@@ -83,14 +83,16 @@ TEST_CASE("The voice's onset within each cue")
     CHECK(saved["audio_file"] == "a.wav");
 
     // Only who waits long is moved, and gets a little time before the first sound.
-    write_tones(folder / "b.wav", 16000, {{0, 9.6}, {0.5, 2}, {0, 0.4}, {0.5, 1}});
+    write_tones(folder / "b.wav", 16000, {{0, 9.6}, {0.5, 2}, {0, 0.4}, {0.5, 1}, {0.03F, 2}, {0.5, 1}});
     REQUIRE(write_srt_file(folder / "b.srt", std::vector<SrtCue>{{1, 400ms, 11600ms, "a long opening"},
-                                                                 {2, 11600ms, 13s, "b"}}));
+                                                                 {2, 11600ms, 13s, "b"},
+                                                                 {3, 13s, 16s, "softly, then LOUD"}}));
     REQUIRE(begin_lines_with_voices(folder / "b.wav", folder / "b.srt"));
     const std::vector<SrtCue> moved = read_srt_file(folder / "b.srt").value();
     CHECK(moved[0].start.count() == doctest::Approx(9500).epsilon(0.005));
     CHECK(moved[0].end == 11600ms);
     CHECK(moved[1].start == 11600ms);
+    CHECK(moved[2].start == 13s);
 
     write_tones(folder / "slow.wav", 40, {{0.5, 3}}); // less than one sample in a hundredth of a second
     CHECK(analyze_voice_onsets(folder / "slow.wav", folder / "a.srt", folder / "b.json"));
