@@ -106,9 +106,11 @@ test("A list follows a run to its end, also between two steps", async () => {
     const page = await openPages({ path: "/", answers: { list_projects: () => ({ projects: [{ ...film }] }) } });
     const isFollowing = () => page.run("projectsRefreshTimer") !== null;
     assert.equal(isFollowing(), false);
+    assert.equal(page.text(".status-pill"), "Paused");
     page.emit("pipeline-event", { event: "step_progress", project_id: "p1" });
     await page.run("refreshProjectCards()");
     assert.equal(isFollowing(), true);
+    assert.equal(page.text(".status-pill"), "Voice Recognition Complete");
     film.status = 17;
     page.emit("pipeline-event", { event: "flow_finished", project_id: "p1" });
     for (let poll = 0; poll < 2; poll++) await page.run("refreshProjectCards()");

@@ -285,3 +285,56 @@ test("Feedback that is cancelled while its files are on their way is not submitt
     assert.equal(lastCall(page, "submit_feedback"), undefined);
     assert.equal(page.document.querySelector(".toast-error"), null);
 });
+
+test("Ctrl+Z takes back what was typed in this field, and changes no other", async () => {
+    const { document, window, run } = await openPages();
+    document.body.insertAdjacentHTML("beforeend", "<input id=one value=first><textarea id=two>second</textarea>");
+    const [one, two] = ["one", "two"].map((id) => document.getElementById(id));
+    const type = (field, text) => {
+        for (const letter of text) {
+            const event = { bubbles: true, inputType: "insertText" };
+            field.dispatchEvent(new window.InputEvent("beforeinput", event));
+            field.value += letter;
+            field.dispatchEvent(new window.InputEvent("input", event));
+        }
+    };
+    const press = (field, key) => {
+        field.dispatchEvent(new window.KeyboardEvent("keydown", { key, ctrlKey: true, bubbles: true }));
+        return `${one.value} ${two.value}`;
+    };
+    type(one, "-a");
+    type(two, "-b");
+    assert.equal(press(two, "z"), "first-a second");
+    assert.equal(press(two, "z"), "first-a second");
+    assert.equal(press(two, "y"), "first-a second-b");
+    two.value = "drawn anew"; // nothing of before comes back into it
+    assert.equal(press(two, "z"), "first-a drawn anew");
+    assert.equal(press(one, "z"), "first drawn anew");
+});
+
+test("A film that was left, or whose address comes later, keeps no decoder", async () => {
+    let tellPath;
+    const path = new Promise((resolve) => (tellPath = resolve));
+    const answers = {
+        get_project: () => ({ id: "p1", name: "Sea", project_type: 2, status: 17, source_file: "/sea.mp4" }),
+        get_project_video_path: ({ videoType }) => (videoType === "original" ? { path: "/sea.mp4" } : path),
+    };
+    const page = await openPages({ answers });
+    const released = [];
+    Object.assign(page.window.HTMLMediaElement.prototype, {
+        pause() {},
+        load() {
+            released.push(this.id);
+        },
+    });
+    await page.open("/preview/p1");
+    const [original, target] = page.document.querySelectorAll("video");
+    while (!original.src) await page.settle(5);
+    original.dispatchEvent(new page.window.Event("loadeddata"));
+    await page.settle();
+    await page.open("/about");
+    tellPath({ path: "/target.mp4" });
+    await page.settle();
+    assert.deepEqual([original.hasAttribute("src"), target.hasAttribute("src")], [false, false]);
+    assert(released.includes("originalVideo"));
+});

@@ -75,6 +75,7 @@ async function openProjectDir(path) {
 }
 
 async function retryProject(id) {
+    const { signal } = currentPage;
     const failed = (message, error) => showError(message, "pipeline", { level: "modal", error });
     try {
         const step = stepToRetry(await loadProject(id));
@@ -84,7 +85,7 @@ async function retryProject(id) {
             return;
         }
         toast(t("Project reset successfully. Starting pipeline..."));
-        router.navigate(`/pipeline/${id}?fromRetry=1`);
+        if (!signal.aborted) router.navigate(`/pipeline/${id}?fromRetry=1`);
     } catch (error) {
         failed(displayError(error, t("Failed to retry project")), error);
     }

@@ -61,13 +61,14 @@ async function renderPipeline([projectId] = []) {
 }
 
 async function startRun() {
-    const { projectId } = pipelineRun;
-    pipelineRun.refusal = null;
+    const run = pipelineRun; // by the answer another may show
+    const { projectId } = run;
+    run.refusal = null;
     try {
         await api.post("/pipeline/start", { project_id: projectId });
     } catch (error) {
-        _detachProgressChannel();
-        pipelineRun.refusal = error;
+        if (run === pipelineRun) _detachProgressChannel();
+        run.refusal = error;
         const isBusy = errorCodeOf(error) === "ERR_PIPELINE_BUSY";
         const message = isBusy ? displayError(error) : displayError(error, t("Failed to start pipeline"));
         showError(message, "pipeline", { level: "modal", error });
@@ -193,7 +194,7 @@ function drawPipelinePage(project) {
 async function drawParams(projectId) {
     const project = await loadProject(projectId);
     const panel = document.getElementById("pipelineParamsPanel");
-    if (panel) fill(panel, renderProjectParamsContent(project));
+    if (panel && pipelineRun.projectId === projectId) fill(panel, renderProjectParamsContent(project));
 }
 
 function drawTimeline() {
@@ -554,7 +555,8 @@ async function handleCancelPipeline(projectId) {
 }
 
 async function handleRetry(projectId, stepKey) {
-    const before = { ended: pipelineRun.ended, overall: pipelineRun.overall, steps: pipelineRun.steps.map((step) => ({ ...step })) };
+    const run = pipelineRun;
+    const before = { ended: run.ended, overall: run.overall, steps: run.steps.map((step) => ({ ...step })) };
     const from = pipelineRun.steps.findIndex(({ key }) => key === stepKey);
     pipelineRun.steps.forEach((step, place) => {
         step.mayRetry = false;
@@ -569,8 +571,8 @@ async function handleRetry(projectId, stepKey) {
         await api.post("/pipeline/retry", { project_id: projectId, step_key: stepKey });
         toast(t("Retry initiated"), "info");
     } catch (error) {
-        _detachProgressChannel();
-        Object.assign(pipelineRun, before);
+        if (run === pipelineRun) _detachProgressChannel();
+        Object.assign(run, before);
         drawRun();
         showError(displayError(error, t("Retry Failed")), "pipeline", { level: "modal", error });
     }
@@ -578,6 +580,6 @@ async function handleRetry(projectId, stepKey) {
 
 async function pipelineRenameProject() {
     const { projectId } = pipelineRun;
-    const project = await loadProject(projectId);
+    const project = await whileOpen(loadProject(projectId));
     showRenameDialog(projectId, project.name, () => drawParams(projectId));
 }
