@@ -22,6 +22,7 @@ int main(int count, char** arguments)
     TemporaryFolder home;
     ::setenv("HOME", home.path().c_str(), 1);
     ::setenv("XDG_CONFIG_HOME", (home.path() / ".config").c_str(), 1);
+    ::setenv("GSETTINGS_BACKEND", "memory", 1); // nor a desktop's proxy
     // What a killed child leaves, a copy of this program say, goes with us.
     std::filesystem::path temporary = home / "tmp";
     std::filesystem::create_directory(temporary);

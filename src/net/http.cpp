@@ -8,6 +8,7 @@
 
 #include "base/released_by.h"
 #include "base/text.h"
+#include "net/system_proxy.h"
 #include "net/url.h"
 
 namespace {
@@ -43,7 +44,13 @@ struct Transfer {
     const char* refusal = "The transfer was ended by its receiver";
     curl_off_t moved = 0;
     Clock::time_point last_move = Clock::now();
+    char reason[CURL_ERROR_SIZE] = ""; // in libcurl's words
 
+    std::chrono::milliseconds silence_allowed(const HttpTimeouts& timeouts) const
+    {
+        bool waits = response.status == 0 && timeouts.reply.count() > 0;
+        return waits ? timeouts.reply : timeouts.silence;
+    }
     std::size_t take_body(std::string_view piece)
     {
         last_move = Clock::now();
@@ -148,6 +155,95 @@ MimeBody multipart_body(CURL* easy, const std::vector<HttpPart>& parts)
     return body;
 }
 
+Result<HeaderList> header_list(const HttpHeaders& headers)
+{
+    HeaderList list;
+    for (const auto& [name, value] : headers) {
+        if (!is_header_value(name) || !is_header_value(value))
+            return failure("The header {} holds a control character", name);
+        // libcurl drops a header that ends in its colon; a semicolon there means an empty value.
+        std::string line = value.empty() ? name + ";" : name + ": " + value;
+        list.reset(curl_slist_append(list.release(), line.c_str()));
+    }
+    list.reset(curl_slist_append(list.release(), "Expect:")); // no wait for "100 Continue"
+    return list;
+}
+
+void set_transfer_options(Transfer& transfer, curl_slist* headers)
+{
+    auto set = [&](CURLoption option, auto value) { curl_easy_setopt(transfer.easy, option, value); };
+    const std::string& url = transfer.request.url;
+    set(CURLOPT_URL, url.c_str());
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_REDIR_PROTOCOLS_STR, ascii_lower(url).starts_with("https:") ? "https" : "http,https");
+    set(CURLOPT_FOLLOWLOCATION, 1L);
+    set(CURLOPT_MAXREDIRS, 10L);
+    set(CURLOPT_HTTPHEADER, headers);
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);               // else the end of a transfer waits for a silent name server
+    set(CURLOPT_BUFFERSIZE, 100L * 1024);      // big files arrive faster than with 16 kB
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L); // a proxy's "200 Connection established" is no reply
+    set(CURLOPT_ERRORBUFFER, static_cast<char*>(transfer.reason));
+    set(CURLOPT_WRITEFUNCTION, &on_body);
+    set(CURLOPT_WRITEDATA, &transfer);
+    set(CURLOPT_HEADERFUNCTION, &on_header);
+    set(CURLOPT_HEADERDATA, &transfer);
+    set(CURLOPT_XFERINFOFUNCTION, &on_progress);
+    set(CURLOPT_XFERINFODATA, &transfer);
+    set(CURLOPT_NOPROGRESS, 0L);
+    std::lock_guard lock(authority_lock);
+    if (!extra_authority.empty())
+        set(CURLOPT_CAINFO, extra_authority.c_str()); // the system's folder of certificates still counts
+}
+
+// The parts have to live as long as the transfer.
+MimeBody set_body(CURL* easy, const HttpRequest& request)
+{
+    MimeBody parts;
+    if (!request.parts.empty()) {
+        parts = multipart_body(easy, request.parts);
+        curl_easy_setopt(easy, CURLOPT_MIMEPOST, parts.get());
+    } else if (!request.body.empty() || request.method == "POST" || request.method == "PUT") {
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDS, request.body.data());
+    }
+    // A redirected POST becomes the GET that it should be, but libcurl keeps a method that was set by name.
+    if (request.method == "HEAD")
+        curl_easy_setopt(easy, CURLOPT_NOBODY, 1L);
+    else if (request.method != "POST")
+        curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+    return parts;
+}
+
+struct Ending {
+    CURLcode code = CURLE_OK;
+    bool silent = false; // ended because nothing moved
+};
+
+// By hand, so that a stopped token ends a transfer at once and not at libcurl's next look around.
+Ending drive(CURLM* multi, const Transfer& transfer, const HttpTimeouts& timeouts)
+{
+    const std::stop_token& stop = transfer.request.stop;
+    Ending ending;
+    curl_multi_add_handle(multi, transfer.easy);
+    {
+        std::stop_callback wake_on_stop(stop, [&] { curl_multi_wakeup(multi); });
+        for (int running = 1; running && !stop.stop_requested() && !ending.silent;) {
+            curl_multi_perform(multi, &running);
+            if (running)
+                curl_multi_poll(multi, nullptr, 0, 200, nullptr);
+            auto limit = transfer.silence_allowed(timeouts);
+            ending.silent = limit.count() > 0 && Clock::now() - transfer.last_move > limit;
+        }
+        int left = 0;
+        while (const CURLMsg* message = curl_multi_info_read(multi, &left))
+            if (message->msg == CURLMSG_DONE)
+                ending = {.code = message->data.result};
+    }
+    curl_multi_remove_handle(multi, transfer.easy);
+    return ending;
+}
+
 }
 
 bool is_header_value(std::string_view text)
@@ -214,94 +310,17 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, HttpFailure* w
     HttpFailure ignored;
     HttpFailure& kind = why ? *why : ignored;
     kind = HttpFailure::Refused;
-
-    HeaderList headers;
-    for (const auto& [name, value] : request.headers) {
-        if (!is_header_value(name) || !is_header_value(value))
-            return failure("The header {} holds a control character", name);
-        // libcurl drops a header that ends in its colon; a semicolon there means an empty value.
-        std::string line = value.empty() ? name + ";" : name + ": " + value;
-        headers.reset(curl_slist_append(headers.release(), line.c_str()));
-    }
-    headers.reset(curl_slist_append(headers.release(), "Expect:")); // no wait for "100 Continue"
+    HeaderList headers = TRY(header_list(request.headers));
 
     Handles::Pair handles = m_handles->take();
-    CURL* easy = handles.easy.get();
-    Transfer transfer{.request = request, .easy = easy};
-    char reason[CURL_ERROR_SIZE] = "";
-    auto set = [&](CURLoption option, auto value) { curl_easy_setopt(easy, option, value); };
-
-    set(CURLOPT_URL, request.url.c_str());
-    set(CURLOPT_PROTOCOLS_STR, "http,https");
-    set(CURLOPT_REDIR_PROTOCOLS_STR, ascii_lower(request.url).starts_with("https:") ? "https" : "http,https");
-    set(CURLOPT_FOLLOWLOCATION, 1L);
-    set(CURLOPT_MAXREDIRS, 10L);
-    set(CURLOPT_HTTPHEADER, headers.get());
-    set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);               // else the end of a transfer waits for a silent name server
-    set(CURLOPT_BUFFERSIZE, 100L * 1024);      // big files arrive faster than with 16 kB
-    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L); // a proxy's "200 Connection established" is no reply
-    set(CURLOPT_ERRORBUFFER, static_cast<char*>(reason));
-    set(CURLOPT_WRITEFUNCTION, &on_body);
-    set(CURLOPT_WRITEDATA, &transfer);
-    set(CURLOPT_HEADERFUNCTION, &on_header);
-    set(CURLOPT_HEADERDATA, &transfer);
-    set(CURLOPT_XFERINFOFUNCTION, &on_progress);
-    set(CURLOPT_XFERINFODATA, &transfer);
-    set(CURLOPT_NOPROGRESS, 0L);
-    set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(m_timeouts.connect.count()));
-    set(CURLOPT_TIMEOUT_MS, static_cast<long>(m_timeouts.total.count()));
-    if (m_proxy)
-        set(CURLOPT_PROXY, m_proxy->c_str());
-    {
-        std::lock_guard lock(authority_lock);
-        if (!extra_authority.empty())
-            set(CURLOPT_CAINFO, extra_authority.c_str()); // the system's folder of certificates still counts
-    }
-
-    MimeBody parts;
-    if (!request.parts.empty()) {
-        parts = multipart_body(easy, request.parts);
-        set(CURLOPT_MIMEPOST, parts.get());
-    } else if (!request.body.empty() || request.method == "POST" || request.method == "PUT") {
-        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
-        set(CURLOPT_POSTFIELDS, request.body.data());
-    }
-    // A redirected POST becomes the GET that it should be, but libcurl keeps a method that was set by name.
-    if (request.method == "HEAD")
-        set(CURLOPT_NOBODY, 1L);
-    else if (request.method != "POST")
-        set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
-
-    // Driven by hand, so that a stopped token ends a transfer at once and not at libcurl's next look around.
-    CURLM* multi = handles.multi.get();
-    curl_multi_add_handle(multi, easy);
-    CURLcode result = CURLE_OK;
-    bool silent = false;
-    auto silence_allowed = [&] {
-        bool waits = transfer.response.status == 0 && m_timeouts.reply.count() > 0;
-        return waits ? m_timeouts.reply : m_timeouts.silence;
-    };
-    {
-        std::stop_callback wake_on_stop(request.stop, [&] { curl_multi_wakeup(multi); });
-        for (int running = 1; running && !request.stop.stop_requested() && !silent;) {
-            curl_multi_perform(multi, &running);
-            if (running)
-                curl_multi_poll(multi, nullptr, 0, 200, nullptr);
-            auto limit = silence_allowed();
-            silent = limit.count() > 0 && Clock::now() - transfer.last_move > limit;
-        }
-        int left = 0;
-        while (const CURLMsg* message = curl_multi_info_read(multi, &left))
-            if (message->msg == CURLMSG_DONE) {
-                result = message->data.result;
-                silent = false;
-            }
-    }
+    Transfer transfer{.request = request, .easy = handles.easy.get()};
+    set_transfer_options(transfer, headers.get());
+    set_way_out(transfer.easy);
+    MimeBody parts = set_body(transfer.easy, request);
+    const Ending ending = drive(handles.multi.get(), transfer, m_timeouts);
     char* final_url = nullptr;
-    curl_easy_getinfo(easy, CURLINFO_EFFECTIVE_URL, &final_url);
+    curl_easy_getinfo(transfer.easy, CURLINFO_EFFECTIVE_URL, &final_url);
     transfer.response.url = final_url ? final_url : request.url;
-    curl_multi_remove_handle(multi, easy);
     parts.reset();
     m_handles->give_back(std::move(handles));
 
@@ -309,20 +328,34 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, HttpFailure* w
         kind = HttpFailure::Cancelled;
         return failure(ErrorKind::Cancelled, "The request was cancelled");
     }
-    if (silent) {
+    if (ending.silent) {
         kind = HttpFailure::Timeout;
-        return failure(ErrorKind::Passing, "Nothing arrived for {} s", silence_allowed().count() / 1000.0);
+        return failure(ErrorKind::Passing, "Nothing arrived for {} s",
+                       transfer.silence_allowed(m_timeouts).count() / 1000.0);
     }
     if (transfer.refused) {
         kind = HttpFailure::Refused;
         return failure("{}", transfer.refusal);
     }
-    if (result != CURLE_OK && !transfer.has_enough) {
-        kind = failure_kind(result);
-        return failure(ErrorKind::Passing, "{}", *reason ? reason : curl_easy_strerror(result));
+    if (ending.code != CURLE_OK && !transfer.has_enough) {
+        kind = failure_kind(ending.code);
+        return failure(ErrorKind::Passing, "{}",
+                       *transfer.reason ? transfer.reason : curl_easy_strerror(ending.code));
     }
     kind = HttpFailure::None;
     return std::move(transfer.response);
+}
+
+void HttpClient::set_way_out(void* easy) const
+{
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(m_timeouts.connect.count()));
+    curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(m_timeouts.total.count()));
+    if (m_proxy) {
+        curl_easy_setopt(easy, CURLOPT_PROXY, m_proxy->c_str());
+    } else if (std::optional<SystemProxy> proxy = system_proxy()) {
+        curl_easy_setopt(easy, CURLOPT_PROXY, proxy->address.c_str());
+        curl_easy_setopt(easy, CURLOPT_NOPROXY, proxy->exceptions.c_str());
+    }
 }
 
 void trust_certificate_authority(const std::filesystem::path& pem_file)

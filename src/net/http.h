@@ -80,12 +80,14 @@ public:
 
     Result<HttpResponse> send(const HttpRequest& request, HttpFailure* why = nullptr) const;
 
-    // Replaces the system's proxy settings; empty: none at all.
+    // Replaces the proxy of the environment or the desktop; empty: none at all.
     void set_proxy(std::string proxy);
 
     const HttpTimeouts& timeouts() const { return m_timeouts; }
 
 private:
+    void set_way_out(void* easy) const; // its time-outs and its proxy
+
     struct Handles;
     HttpTimeouts m_timeouts;
     std::optional<std::string> m_proxy;

@@ -12,6 +12,7 @@
 #include "download/share_text.h"
 #include "download/video_info.h"
 #include "download/ytdlp.h"
+#include "net/system_proxy.h"
 
 TEST_CASE("Settings: defaults, the stored form, and files that are refused")
 {
@@ -122,7 +123,7 @@ TEST_CASE("A guest's downloads are found again after the sign-in")
     CHECK(fs::path(record.file_path).parent_path() == record.download_dir);
 }
 
-TEST_CASE("Proxies: yt-dlp gets the user's, pictures that or the desktop's")
+TEST_CASE("Proxies: the user's own, and what was mistyped")
 {
     ProcessOptions process;
     apply_proxy_environment(process, {false, "http://a", "socks5://b"});
@@ -142,27 +143,6 @@ TEST_CASE("Proxies: yt-dlp gets the user's, pictures that or the desktop's")
     apply_proxy_environment(process, {true, "a", "b:1"});
     CHECK(Variables(process.environment.begin(), process.environment.end()).at("https_proxy") == "a");
 
-    using Text = std::optional<std::string>;
-    struct Case {
-        const char *enabled, *server;
-        Text proxy;
-    };
-    for (const auto& [enabled, server, proxy] : {
-             Case{"0x0", "a:1", {}},
-             Case{"0x1", "a:1", "http://a:1"},
-             Case{"1", "https=b:2; HTTP = a:1;ftp=c:3", "a:1"},
-             Case{"1", "ftp=c:3;https=b:2;", "b:2"},
-             Case{"1", "socks=c:3", {}},
-             Case{"1", "", {}},
-         }) {
-        CAPTURE(server);
-        CHECK(detect_system_proxy([&](std::string_view name) -> Text {
-                  return name == "ProxyEnable" ? enabled : server;
-              }) == proxy);
-    }
-    CHECK(complete_proxy_address("host:3128") == "http://host:3128/");
-    CHECK(complete_proxy_address("http://host") == "http://host:80");
-    CHECK(complete_proxy_address("socks5h://me:secret@host") == "socks5h://me:secret@host:1080");
     for (std::string mistyped : {"a b", "a:99999", "a;3128", "http:/a:80", "http//a:80", "htp://a:80"}) {
         CAPTURE(mistyped);
         CHECK_FALSE(complete_proxy_address(mistyped));

@@ -8,6 +8,8 @@
 #include <httplib.h>
 
 #include "base/files.h"
+#include "base/glib_handles.h"
+#include "net/system_proxy.h"
 #include "support/certificate.h"
 #include "support/temporary_folder.h"
 
@@ -223,6 +225,57 @@ TEST_CASE("Slow, silent and missing servers")
     });
     CHECK(failure_of(HttpClient({}), {.url = server.url("/silent"), .stop = cancel.get_token()}) ==
           HttpFailure::Cancelled);
+}
+
+TEST_CASE("The desktop's proxy carries all calls but those to its exceptions")
+{
+    Server server;
+    server.http.Get(".*", [](const httplib::Request& request, httplib::Response& response) {
+        response.set_content("asked for " + request.path, "text/plain");
+    });
+    server.start();
+    GObjectHandle<GSettings> proxy(g_settings_new("org.gnome.system.proxy"));
+    GObjectHandle<GSettings> http(g_settings_get_child(proxy.get(), "http"));
+    g_settings_set_string(http.get(), "host", "127.0.0.1");
+    g_settings_set_int(http.get(), "port", server.port);
+    auto get = [](const HttpClient& client, const std::string& url) {
+        auto response = client.send({.url = url});
+        return response ? response->body : "failed";
+    };
+    HttpClient client({});
+    CHECK(get(client, "http://far.invalid/a") == "failed");
+    g_settings_set_string(proxy.get(), "mode", "manual");
+    CHECK(get(client, "http://far.invalid/a") == "asked for http://far.invalid/a");
+    CHECK(get(client, server.url("/near")) == "asked for /near");
+    HttpClient direct({});
+    direct.set_proxy("");
+    CHECK(get(direct, "http://far.invalid/a") == "failed");
+    g_settings_set_string(proxy.get(), "mode", "none");
+}
+
+TEST_CASE("Proxies in the words of settings")
+{
+    using Text = std::optional<std::string>;
+    struct Case {
+        const char *enabled, *server;
+        Text proxy;
+    };
+    for (const auto& [enabled, server, proxy] : {
+             Case{"0x0", "a:1", {}},
+             Case{"0x1", "a:1", "http://a:1"},
+             Case{"1", "https=b:2; HTTP = a:1;ftp=c:3", "a:1"},
+             Case{"1", "ftp=c:3;https=b:2;", "b:2"},
+             Case{"1", "socks=c:3", "socks5h://c:3"},
+             Case{"1", "", {}},
+         }) {
+        CAPTURE(server);
+        CHECK(detect_system_proxy([&](std::string_view name) -> Text {
+                  return name == "ProxyEnable" ? enabled : server;
+              }) == proxy);
+    }
+    CHECK(complete_proxy_address("host:3128") == "http://host:3128/");
+    CHECK(complete_proxy_address("http://host") == "http://host:80");
+    CHECK(complete_proxy_address("socks5h://me:secret@host") == "socks5h://me:secret@host:1080");
 }
 
 TEST_CASE("A streamed body arrives in pieces, for 2xx replies alone")
