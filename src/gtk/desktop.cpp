@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include <gio/gio.h>
 #include <unistd.h>
 
+#include "base/glib_handles.h"
 #include "base/system.h"
 
 namespace {
@@ -13,12 +13,12 @@ constexpr int ANSWER_TIME_MS = 500;
 constexpr const char* DESKTOP_FILE = "lumastra.desktop";
 
 // Nothing without a running bus: asking for one anyway would start one.
-GDBusConnection* session_bus()
+GObjectHandle<GDBusConnection> session_bus()
 {
     std::string usual = fmt::format("/run/user/{}/bus", ::getuid());
     if (!environment_variable("DBUS_SESSION_BUS_ADDRESS") && !std::filesystem::exists(usual))
         return nullptr;
-    return g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    return GObjectHandle<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
 }
 
 }
@@ -28,9 +28,8 @@ Result<> open_with_default_program(const std::string& uri)
     GError* error = nullptr;
     if (g_app_info_launch_default_for_uri(uri.c_str(), nullptr, &error))
         return {};
-    ErrorText reason = error->message;
-    g_error_free(error);
-    return std::unexpected(reason);
+    GErrorHandle released(error);
+    return std::unexpected(ErrorText(error->message));
 }
 
 std::optional<std::string> desktop_theme()
@@ -38,26 +37,19 @@ std::optional<std::string> desktop_theme()
     constexpr std::uint32_t PREFERS_DARK = 1;
     constexpr std::uint32_t PREFERS_LIGHT = 2;
     std::uint32_t scheme = 0;
-    if (GDBusConnection* bus = session_bus()) {
-        GVariant* answer = g_dbus_connection_call_sync(
-            bus, "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+    if (GObjectHandle<GDBusConnection> bus = session_bus()) {
+        GVariantHandle answer(g_dbus_connection_call_sync(
+            bus.get(), "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
             "org.freedesktop.portal.Settings", "Read",
             g_variant_new("(ss)", "org.freedesktop.appearance", "color-scheme"), G_VARIANT_TYPE("(v)"),
-            G_DBUS_CALL_FLAGS_NONE, ANSWER_TIME_MS, nullptr, nullptr);
+            G_DBUS_CALL_FLAGS_NONE, ANSWER_TIME_MS, nullptr, nullptr));
         if (answer) {
-            GVariant* value = nullptr;
-            g_variant_get(answer, "(v)", &value);
-            while (g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) { // this call wraps its answer twice
-                GVariant* inner = g_variant_get_variant(value);
-                g_variant_unref(value);
-                value = inner;
-            }
-            if (g_variant_is_of_type(value, G_VARIANT_TYPE_UINT32))
-                scheme = g_variant_get_uint32(value);
-            g_variant_unref(value);
-            g_variant_unref(answer);
+            GVariantHandle value(g_variant_get_child_value(answer.get(), 0));
+            while (g_variant_is_of_type(value.get(), G_VARIANT_TYPE_VARIANT)) // more than one around it
+                value.reset(g_variant_get_variant(value.get()));
+            if (g_variant_is_of_type(value.get(), G_VARIANT_TYPE_UINT32))
+                scheme = g_variant_get_uint32(value.get());
         }
-        g_object_unref(bus);
     }
     if (scheme == PREFERS_DARK)
         return "dark";
@@ -68,7 +60,7 @@ std::optional<std::string> desktop_theme()
 
 void show_launcher_progress(std::optional<double> fraction)
 {
-    GDBusConnection* bus = session_bus();
+    GObjectHandle<GDBusConnection> bus = session_bus();
     if (!bus)
         return;
     GVariantDict state;
@@ -76,9 +68,8 @@ void show_launcher_progress(std::optional<double> fraction)
     g_variant_dict_insert(&state, "progress-visible", "b", fraction.has_value());
     g_variant_dict_insert(&state, "progress", "d", fraction.value_or(0));
     g_dbus_connection_emit_signal(
-        bus, nullptr, "/com/lumastra/launcher", "com.canonical.Unity.LauncherEntry", "Update",
+        bus.get(), nullptr, "/com/lumastra/launcher", "com.canonical.Unity.LauncherEntry", "Update",
         g_variant_new("(s@a{sv})", fmt::format("application://{}", DESKTOP_FILE).c_str(),
                       g_variant_dict_end(&state)),
         nullptr);
-    g_object_unref(bus);
 }

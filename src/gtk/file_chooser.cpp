@@ -1,6 +1,13 @@
 #include "gtk/file_chooser.h"
 
+#include <future>
+#include <memory>
+
+#include <gtk/gtk.h>
+
+#include "base/glib_handles.h"
 #include "base/text.h"
+#include "gtk/gtk_thread.h"
 
 namespace {
 
@@ -36,9 +43,7 @@ GtkFileFilter* new_filter(const FileFilter& wanted)
     return filter;
 }
 
-}
-
-GtkFileChooserNative* new_file_chooser(const FileDialog& dialog)
+GObjectHandle<GtkFileChooserNative> new_file_chooser(const FileDialog& dialog)
 {
     const Kind& kind = KINDS[dialog.kind];
     GtkFileChooserNative* native = gtk_file_chooser_native_new(
@@ -52,7 +57,7 @@ GtkFileChooserNative* new_file_chooser(const FileDialog& dialog)
         gtk_file_chooser_set_current_name(chooser, dialog.file_name.c_str());
     for (const FileFilter& filter : dialog.filters)
         gtk_file_chooser_add_filter(chooser, new_filter(filter));
-    return native;
+    return GObjectHandle<GtkFileChooserNative>(native);
 }
 
 std::vector<std::filesystem::path> chosen_files(GtkFileChooserNative* chooser)
@@ -63,4 +68,30 @@ std::vector<std::filesystem::path> chosen_files(GtkFileChooserNative* chooser)
         files.emplace_back(static_cast<const char*>(name->data));
     g_slist_free_full(names, g_free);
     return files;
+}
+
+struct OpenDialog {
+    GObjectHandle<GtkFileChooserNative> chooser;
+    std::promise<std::vector<std::filesystem::path>> chosen;
+};
+
+void on_response(GtkNativeDialog*, int response, OpenDialog* open)
+{
+    std::unique_ptr<OpenDialog> closed(open);
+    closed->chosen.set_value(response == GTK_RESPONSE_ACCEPT ? chosen_files(closed->chooser.get())
+                                                             : std::vector<std::filesystem::path>());
+}
+
+}
+
+std::vector<std::filesystem::path> choose_files(const FileDialog& dialog)
+{
+    auto* open = new OpenDialog; // until the user has answered
+    auto answer = open->chosen.get_future();
+    post_to_gtk([open, dialog] {
+        open->chooser = new_file_chooser(dialog);
+        g_signal_connect(open->chooser.get(), "response", G_CALLBACK(on_response), open);
+        gtk_native_dialog_show(GTK_NATIVE_DIALOG(open->chooser.get()));
+    });
+    return answer.get();
 }

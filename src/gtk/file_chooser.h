@@ -4,9 +4,7 @@
 #include <filesystem>
 #include <vector>
 
-#include <gtk/gtk.h>
-
 #include "shell/window_shell.h"
 
-GtkFileChooserNative* new_file_chooser(const FileDialog& dialog);
-std::vector<std::filesystem::path> chosen_files(GtkFileChooserNative* chooser);
+// Waits for the user; empty when cancelled.
+std::vector<std::filesystem::path> choose_files(const FileDialog& dialog);

@@ -10,10 +10,12 @@
 
 #include "base/events.h"
 #include "base/files.h"
+#include "base/glib_handles.h"
 #include "base/log.h"
 #include "base/system.h"
 #include "base/text.h"
 #include "gtk/desktop.h"
+#include "gtk/dialogs.h"
 #include "gtk/file_chooser.h"
 #include "gtk/gtk_thread.h"
 #include "gtk/page_bridge.h"
@@ -100,23 +102,12 @@ WindowFacts facts_of(const Window& window)
 std::string look_of_gtk()
 {
     gboolean prefers_dark = false;
-    char* theme = nullptr;
+    char* name = nullptr;
     g_object_get(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", &prefers_dark,
-                 "gtk-theme-name", &theme, nullptr);
-    bool is_dark = prefers_dark || ascii_lower(theme ? theme : "").ends_with("-dark"); // "Adwaita-dark"
-    g_free(theme);
+                 "gtk-theme-name", &name, nullptr);
+    GText theme(name);
+    bool is_dark = prefers_dark || ascii_lower(name ? name : "").ends_with("-dark"); // "Adwaita-dark"
     return is_dark ? "dark" : "light";
-}
-
-void set_window_icon()
-{
-    std::string image = page_file("/images/lumastra-logo.png").value_or("");
-    GdkPixbufLoader* loader = gdk_pixbuf_loader_new();
-    if (gdk_pixbuf_loader_write(loader, reinterpret_cast<const guchar*>(image.data()), image.size(),
-                                nullptr) &&
-        gdk_pixbuf_loader_close(loader, nullptr))
-        gtk_window_set_default_icon(gdk_pixbuf_loader_get_pixbuf(loader));
-    g_object_unref(loader);
 }
 
 class RealGtkShell : public GtkShell
@@ -127,12 +118,11 @@ public:
     Result<> start()
     {
         m_files = TRY(FileServer::start(m_scope));
-        WebKitWebsiteDataManager* storage = webkit_website_data_manager_new(
+        GObjectHandle<WebKitWebsiteDataManager> storage(webkit_website_data_manager_new(
             "base-data-directory", (m_options.storage / "data").c_str(), "base-cache-directory",
-            (m_options.storage / "cache").c_str(), nullptr);
-        keep_web_cookies(storage, m_options.storage / "cookies.sqlite");
-        m_web = webkit_web_context_new_with_website_data_manager(storage);
-        g_object_unref(storage);
+            (m_options.storage / "cache").c_str(), nullptr));
+        keep_web_cookies(storage.get(), m_options.storage / "cookies.sqlite");
+        m_web = webkit_web_context_new_with_website_data_manager(storage.get());
         webkit_web_context_register_uri_scheme(
             m_web, "lumastra",
             [](WebKitURISchemeRequest* request, gpointer self) {
@@ -225,8 +215,15 @@ public:
     Result<std::vector<WebCookie>> web_cookies() override { return read_web_cookies(m_web); }
     void delete_web_cookie(const WebCookie& cookie) override { ::delete_web_cookie(m_web, cookie); }
 
-    void show_message(const std::string& title, const std::string& text) override;
-    std::vector<fs::path> show_file_dialog(const FileDialog& dialog) override;
+    void show_message(const std::string& title, const std::string& text) override
+    {
+        auto main_window = [this] {
+            Window* main = find(MAIN_WINDOW);
+            return main ? main->widget : nullptr;
+        };
+        show_message_box(main_window, title, text);
+    }
+    std::vector<fs::path> show_file_dialog(const FileDialog& dialog) override { return choose_files(dialog); }
 
     void allow_file(const fs::path& file) override { m_scope.allow_file(file); }
     void allow_directory(const fs::path& folder, bool recursive) override
@@ -237,10 +234,8 @@ public:
     Result<> open_url(const std::string& url) override { return open_with_default_program(url); }
     Result<> open_directory(const fs::path& folder) override
     {
-        char* uri = g_filename_to_uri(fs::absolute(folder).c_str(), nullptr, nullptr);
-        std::string text = uri ? uri : "";
-        g_free(uri);
-        return open_with_default_program(text);
+        GText uri(g_filename_to_uri(fs::absolute(folder).c_str(), nullptr, nullptr));
+        return open_with_default_program(uri ? uri.get() : "");
     }
     void set_taskbar_progress(std::optional<double> fraction) override { show_launcher_progress(fraction); }
     std::string system_theme() override
@@ -339,23 +334,19 @@ void RealGtkShell::answer_page(WebKitURISchemeRequest* request)
 {
     auto reply = answer_page_request(webkit_uri_scheme_request_get_path(request), m_files->origin());
     if (!reply) {
-        GError* error = g_error_new(g_quark_from_static_string("lumastra"), 404, "Not found");
-        webkit_uri_scheme_request_finish_error(request, error);
-        g_error_free(error);
-        return;
+        GErrorHandle error(g_error_new(g_quark_from_static_string("lumastra"), 404, "Not found"));
+        return webkit_uri_scheme_request_finish_error(request, error.get());
     }
     auto size = static_cast<gssize>(reply->body.size());
-    GInputStream* stream =
-        g_memory_input_stream_new_from_data(g_memdup2(reply->body.data(), reply->body.size()), size, g_free);
-    WebKitURISchemeResponse* response = webkit_uri_scheme_response_new(stream, size);
-    webkit_uri_scheme_response_set_content_type(response, reply->content_type.c_str());
+    GObjectHandle<GInputStream> stream(
+        g_memory_input_stream_new_from_data(g_memdup2(reply->body.data(), reply->body.size()), size, g_free));
+    GObjectHandle<WebKitURISchemeResponse> response(webkit_uri_scheme_response_new(stream.get(), size));
+    webkit_uri_scheme_response_set_content_type(response.get(), reply->content_type.c_str());
     SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
     if (!reply->policy.empty())
         soup_message_headers_append(headers, "Content-Security-Policy", reply->policy.c_str());
-    webkit_uri_scheme_response_set_http_headers(response, headers); // takes the headers
-    webkit_uri_scheme_request_finish_with_response(request, response);
-    g_object_unref(response);
-    g_object_unref(stream);
+    webkit_uri_scheme_response_set_http_headers(response.get(), headers); // takes the headers
+    webkit_uri_scheme_request_finish_with_response(request, response.get());
 }
 
 // The driver steers the windows that are there and opens none of its own.
@@ -396,11 +387,9 @@ void RealGtkShell::save_last_words()
     auto on_saved = [](GObject* view, GAsyncResult* result, gpointer data) {
         auto* self = static_cast<RealGtkShell*>(data);
         bool is_refused = false;
-        if (JSCValue* value = webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view),
-                                                                                    result, nullptr)) {
-            is_refused = jsc_value_is_boolean(value) && !jsc_value_to_boolean(value);
-            g_object_unref(value);
-        }
+        if (GObjectHandle<JSCValue> value{webkit_web_view_call_async_javascript_function_finish(
+                WEBKIT_WEB_VIEW(view), result, nullptr)})
+            is_refused = jsc_value_is_boolean(value.get()) && !jsc_value_to_boolean(value.get());
         if (!is_refused || !self->m_page_may_stay || self->m_last_words_timer == 0)
             return self->end_main_loop();
         g_source_remove(std::exchange(self->m_last_words_timer, 0));
@@ -415,12 +404,11 @@ void RealGtkShell::save_last_words()
 // Until its page has drawn itself, a window shows its own colour.
 void darken(GtkWindow* window, WebKitWebView* view)
 {
-    GtkCssProvider* style = gtk_css_provider_new();
-    gtk_css_provider_load_from_data(style, fmt::format("window {{ background: {}; }}", DARK).c_str(), -1,
-                                    nullptr);
+    GObjectHandle<GtkCssProvider> style(gtk_css_provider_new());
+    gtk_css_provider_load_from_data(style.get(), fmt::format("window {{ background: {}; }}", DARK).c_str(),
+                                    -1, nullptr);
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window)),
-                                   GTK_STYLE_PROVIDER(style), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-    g_object_unref(style);
+                                   GTK_STYLE_PROVIDER(style.get()), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     GdkRGBA color;
     gdk_rgba_parse(&color, DARK);
     webkit_web_view_set_background_color(view, &color);
@@ -456,17 +444,14 @@ void RealGtkShell::build_window(WindowOptions options)
 
 WebKitWebView* RealGtkShell::new_page_view(const std::string& label)
 {
-    WebKitUserContentManager* bridge = new_page_bridge(
-        label, m_files->prefix(), [this](PageCall call) { m_handlers.on_call(std::move(call)); });
+    GObjectHandle<WebKitUserContentManager> bridge(new_page_bridge(
+        label, m_files->prefix(), [this](PageCall call) { m_handlers.on_call(std::move(call)); }));
     // Films start by script, as in the preview window that takes over from the editor.
-    WebKitWebsitePolicies* policies =
-        webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", m_web,
-                                              "user-content-manager", bridge, "is-controlled-by-automation",
-                                              m_options.automation, "website-policies", policies, nullptr));
-    g_object_unref(bridge);
-    g_object_unref(policies);
-    return view;
+    GObjectHandle<WebKitWebsitePolicies> policies(
+        webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
+    return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", m_web, "user-content-manager",
+                                        bridge.get(), "is-controlled-by-automation", m_options.automation,
+                                        "website-policies", policies.get(), nullptr));
 }
 
 void RealGtkShell::connect_window(Window& window)
@@ -488,17 +473,13 @@ void RealGtkShell::connect_window(Window& window)
 void RealGtkShell::on_dragged_data(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guint,
                                    guint, gpointer)
 {
-    char** addresses = gtk_selection_data_get_uris(data);
+    GTexts addresses(gtk_selection_data_get_uris(data));
     if (!addresses)
         return;
     JsonRecord paths = JsonRecord::array();
-    for (char** address = addresses; *address; ++address) {
-        if (char* path = g_filename_from_uri(*address, nullptr, nullptr)) {
-            paths.push_back(path);
-            g_free(path);
-        }
-    }
-    g_strfreev(addresses);
+    for (char** address = addresses.get(); *address; ++address)
+        if (GText path{g_filename_from_uri(*address, nullptr, nullptr)})
+            paths.push_back(path.get());
     emit_event("files-dragged", {{"paths", paths}});
 }
 
@@ -582,26 +563,13 @@ void RealGtkShell::on_page_crashed(WebKitWebView* view, WebKitWebProcessTerminat
     }
 
     crashes.clear();
-    GtkWidget* question = gtk_message_dialog_new(window->widget, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR,
-                                                 GTK_BUTTONS_NONE, "Lumastra cannot show its page");
-    gtk_message_dialog_format_secondary_text(
-        GTK_MESSAGE_DIALOG(question),
-        "The page has crashed several times in a row. Work that is under way goes on. If trying again does "
-        "not help, restart the computer or update its graphics driver.");
-    gtk_window_set_title(GTK_WINDOW(question), "Lumastra");
-    gtk_dialog_add_buttons(GTK_DIALOG(question), "Quit", GTK_RESPONSE_CLOSE, "Try again", GTK_RESPONSE_OK,
-                           nullptr);
-    gtk_dialog_set_default_response(GTK_DIALOG(question), GTK_RESPONSE_OK);
-    // The start page, since the one that showed may be the reason. It also asks before work is given up.
-    auto answer = +[](GtkDialog* dialog, int response, RealGtkShell* self) {
-        gtk_widget_destroy(GTK_WIDGET(dialog));
-        if (Window* main = self->find(MAIN_WINDOW))
+    ask_after_crashes(window->widget, [shell](AfterCrashes answer) {
+        // The start page, since the one that showed may be the reason. It also asks before work is given up.
+        if (Window* main = shell->find(MAIN_WINDOW))
             open_page(*main);
-        if (response == GTK_RESPONSE_CLOSE)
-            self->request_exit(0);
-    };
-    g_signal_connect(question, "response", G_CALLBACK(answer), shell);
-    gtk_widget_show(question);
+        if (answer == AfterCrashes::Quit)
+            shell->request_exit(0);
+    });
 }
 
 gboolean RealGtkShell::on_end_signal(RealGtkShell* shell)
@@ -640,52 +608,6 @@ gboolean RealGtkShell::on_navigation(WebKitWebView*, WebKitPolicyDecision* decis
     return true;
 }
 
-void RealGtkShell::show_message(const std::string& title, const std::string& text)
-{
-    auto* closed = new std::promise<void>;
-    auto answer = closed->get_future();
-    post_to_gtk([this, title, text, closed] {
-        Window* main = find(MAIN_WINDOW);
-        GtkWidget* box = gtk_message_dialog_new(main ? main->widget : nullptr, GTK_DIALOG_MODAL,
-                                                GTK_MESSAGE_INFO, GTK_BUTTONS_OK, "%s", text.c_str());
-        gtk_window_set_title(GTK_WINDOW(box), title.c_str());
-        auto end = +[](GtkWidget*, std::promise<void>* waiting) {
-            waiting->set_value();
-            delete waiting;
-        };
-        g_signal_connect(box, "destroy", G_CALLBACK(end), closed);
-        g_signal_connect(box, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
-        gtk_widget_show(box);
-    });
-    answer.get();
-}
-
-std::vector<fs::path> RealGtkShell::show_file_dialog(const FileDialog& dialog)
-{
-    struct Running {
-        std::promise<std::vector<fs::path>> chosen;
-        GtkFileChooserNative* chooser;
-    };
-    auto* running = new Running;
-    auto answer = running->chosen.get_future();
-    post_to_gtk([running, dialog] {
-        running->chooser = new_file_chooser(dialog);
-        auto respond = +[](GtkNativeDialog*, int response, Running* self) {
-            self->chosen.set_value(response == GTK_RESPONSE_ACCEPT ? chosen_files(self->chooser)
-                                                                   : std::vector<fs::path>{});
-            g_object_unref(self->chooser);
-            delete self;
-        };
-        g_signal_connect(running->chooser, "response", G_CALLBACK(respond), running);
-        gtk_native_dialog_show(GTK_NATIVE_DIALOG(running->chooser));
-    });
-    return answer.get();
-}
-
-}
-
-namespace {
-
 // The graphics library's cache is a sparse file that the page's process maps: on a full disk it would die of
 // the first write. Without any, a start takes half a second longer where there is no graphics card.
 void keep_graphics_cache_in_memory()
@@ -696,19 +618,6 @@ void keep_graphics_cache_in_memory()
         ::setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);
 }
 
-}
-
-void show_last_message(const std::string& title, const std::string& text)
-{
-    if (!gtk_init_check(nullptr, nullptr))
-        return;
-    set_window_icon();
-    GtkWidget* box = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE,
-                                            "%s", title.c_str());
-    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(box), "%s", text.c_str());
-    gtk_window_set_title(GTK_WINDOW(box), "Lumastra");
-    gtk_dialog_run(GTK_DIALOG(box));
-    gtk_widget_destroy(box);
 }
 
 Result<std::unique_ptr<GtkShell>> GtkShell::open(Options options)

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "base/glib_handles.h"
 #include "gtk/gtk_thread.h"
 
 namespace {
@@ -40,9 +41,7 @@ gboolean on_message(WebKitUserContentManager*, JSCValue* message, WebKitScriptMe
                     gpointer data)
 {
     auto* bridge = static_cast<Bridge*>(data);
-    char* raw = jsc_value_to_string(message);
-    std::string text = raw;
-    g_free(raw);
+    std::string text = GText(jsc_value_to_string(message)).get();
     std::size_t end = std::min(text.find('\n'), text.size());
     std::string arguments = text.substr(std::min(end + 1, text.size()));
 

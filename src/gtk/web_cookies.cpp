@@ -1,6 +1,7 @@
 #include "gtk/web_cookies.h"
 
 #include "base/files.h"
+#include "base/glib_handles.h"
 #include "gtk/gtk_thread.h"
 
 namespace {
@@ -38,9 +39,8 @@ void on_cookies(GObject* manager, GAsyncResult* result, gpointer data)
     GList* list =
         webkit_cookie_manager_get_all_cookies_finish(WEBKIT_COOKIE_MANAGER(manager), result, &error);
     if (error) {
-        answer->set_value(failure("{}", error->message));
-        g_error_free(error);
-        return;
+        GErrorHandle released(error);
+        return answer->set_value(failure("{}", error->message));
     }
     std::vector<WebCookie> cookies;
     for (GList* item = list; item; item = item->next)

@@ -10,6 +10,7 @@
 
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/glib_handles.h"
 #include "base/open_file.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -40,7 +41,7 @@ std::string media_type(const fs::path& file)
 }
 
 // The opened file is the one that was checked: its path is asked from the system after the opening.
-GBytes* map_allowed_file(const fs::path& path, const FileScope& scope, int& status)
+GBytesHandle map_allowed_file(const fs::path& path, const FileScope& scope, int& status)
 {
     OpenFile opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat facts;
@@ -53,21 +54,21 @@ GBytes* map_allowed_file(const fs::path& path, const FileScope& scope, int& stat
         return nullptr;
     status = SOUP_STATUS_OK;
     if (facts.st_size == 0)
-        return g_bytes_new(nullptr, 0);
+        return GBytesHandle(g_bytes_new(nullptr, 0));
     GMappedFile* mapped = g_mapped_file_new_from_fd(opened, false, nullptr);
     if (!mapped) {
         status = SOUP_STATUS_INTERNAL_SERVER_ERROR;
         return nullptr;
     }
-    GBytes* bytes = g_mapped_file_get_bytes(mapped);
+    GBytesHandle bytes(g_mapped_file_get_bytes(mapped));
     g_mapped_file_unref(mapped);
     return bytes;
 }
 
 // Cuts the bytes down to what the request asks for, so that players can seek.
-GBytes* take_range(SoupServerMessage* message, GBytes* bytes, int& status)
+GBytesHandle take_range(SoupServerMessage* message, GBytesHandle bytes, int& status)
 {
-    auto total = static_cast<goffset>(g_bytes_get_size(bytes));
+    auto total = static_cast<goffset>(g_bytes_get_size(bytes.get()));
     SoupMessageHeaders* asked = soup_server_message_get_request_headers(message);
     SoupMessageHeaders* answer = soup_server_message_get_response_headers(message);
     SoupRange* ranges = nullptr;
@@ -82,8 +83,7 @@ GBytes* take_range(SoupServerMessage* message, GBytes* bytes, int& status)
             soup_message_headers_free_ranges(asked, ranges);
         status = SOUP_STATUS_REQUESTED_RANGE_NOT_SATISFIABLE;
         soup_message_headers_replace(answer, "Content-Range", fmt::format("bytes */{}", total).c_str());
-        g_bytes_unref(bytes);
-        return g_bytes_new(nullptr, 0);
+        return GBytesHandle(g_bytes_new(nullptr, 0));
     }
     SoupRange range = ranges[0];
     soup_message_headers_free_ranges(asked, ranges);
@@ -91,52 +91,46 @@ GBytes* take_range(SoupServerMessage* message, GBytes* bytes, int& status)
         return bytes;
     status = SOUP_STATUS_PARTIAL_CONTENT;
     soup_message_headers_set_content_range(answer, range.start, range.end, total);
-    GBytes* part = g_bytes_new_from_bytes(bytes, static_cast<gsize>(range.start),
-                                          static_cast<gsize>(range.end - range.start + 1));
-    g_bytes_unref(bytes);
-    return part;
+    return GBytesHandle(g_bytes_new_from_bytes(bytes.get(), static_cast<gsize>(range.start),
+                                               static_cast<gsize>(range.end - range.start + 1)));
 }
 
 class SoupFileServer : public FileServer
 {
 public:
-    explicit SoupFileServer(const FileScope& scope) : m_scope(scope), m_context(g_main_context_new()) {}
+    explicit SoupFileServer(const FileScope& scope) : m_scope(scope) {}
 
     ~SoupFileServer() override
     {
         if (m_thread.joinable()) {
-            g_main_loop_quit(m_loop);
+            g_main_loop_quit(m_loop.get());
             m_thread.join();
         }
-        g_clear_pointer(&m_loop, g_main_loop_unref);
-        g_clear_object(&m_server);
-        g_main_context_unref(m_context);
     }
 
     Result<> listen()
     {
         // Listeners belong to the context that is current when they are made.
-        g_main_context_push_thread_default(m_context);
-        m_server = soup_server_new(nullptr, nullptr);
+        g_main_context_push_thread_default(m_context.get());
+        m_server.reset(soup_server_new(nullptr, nullptr));
         GError* error = nullptr;
-        bool listening = soup_server_listen_local(m_server, 0, SOUP_SERVER_LISTEN_IPV4_ONLY, &error);
-        g_main_context_pop_thread_default(m_context);
+        bool listening = soup_server_listen_local(m_server.get(), 0, SOUP_SERVER_LISTEN_IPV4_ONLY, &error);
+        g_main_context_pop_thread_default(m_context.get());
         if (!listening) {
-            std::string reason = error->message;
-            g_error_free(error);
-            return failure("The file server cannot listen: {}", reason);
+            GErrorHandle released(error);
+            return failure("The file server cannot listen: {}", error->message);
         }
-        GSList* uris = soup_server_get_uris(m_server);
+        GSList* uris = soup_server_get_uris(m_server.get());
         m_origin = fmt::format("http://127.0.0.1:{}", g_uri_get_port(static_cast<GUri*>(uris->data)));
         g_slist_free_full(uris, reinterpret_cast<GDestroyNotify>(g_uri_unref));
         m_secret = "/" + hex_encode(random_bytes(16)) + "/";
         m_prefix = m_origin + m_secret;
-        soup_server_add_handler(m_server, nullptr, on_request, this, nullptr);
-        m_loop = g_main_loop_new(m_context, false);
+        soup_server_add_handler(m_server.get(), nullptr, on_request, this, nullptr);
+        m_loop.reset(g_main_loop_new(m_context.get(), false));
         m_thread = std::thread([this] {
-            g_main_context_push_thread_default(m_context);
-            g_main_loop_run(m_loop);
-            g_main_context_pop_thread_default(m_context);
+            g_main_context_push_thread_default(m_context.get());
+            g_main_loop_run(m_loop.get());
+            g_main_context_pop_thread_default(m_context.get());
         });
         return {};
     }
@@ -166,24 +160,23 @@ private:
         soup_message_headers_replace(headers, "Cache-Control", "no-cache");
         soup_message_headers_replace(headers, "X-Content-Type-Options", "nosniff");
         int status = 0;
-        GBytes* bytes = map_allowed_file(file, m_scope, status);
-        if (bytes) {
-            bytes = take_range(message, bytes, status);
+        if (GBytesHandle bytes = map_allowed_file(file, m_scope, status)) {
+            bytes = take_range(message, std::move(bytes), status);
             soup_message_headers_replace(headers, "Content-Type", media_type(file).c_str());
             if (method == "HEAD")
                 soup_message_headers_set_content_length(headers,
-                                                        static_cast<goffset>(g_bytes_get_size(bytes)));
-            else if (g_bytes_get_size(bytes) > 0)
-                soup_message_body_append_bytes(soup_server_message_get_response_body(message), bytes);
-            g_bytes_unref(bytes);
+                                                        static_cast<goffset>(g_bytes_get_size(bytes.get())));
+            else if (g_bytes_get_size(bytes.get()) > 0)
+                soup_message_body_append_bytes(soup_server_message_get_response_body(message), bytes.get());
         }
         soup_server_message_set_status(message, static_cast<guint>(status), nullptr);
     }
 
     const FileScope& m_scope;
-    GMainContext* m_context;
-    GMainLoop* m_loop = nullptr;
-    SoupServer* m_server = nullptr;
+    // Each needs those before it.
+    std::unique_ptr<GMainContext, ReleasedBy<g_main_context_unref>> m_context{g_main_context_new()};
+    GObjectHandle<SoupServer> m_server;
+    std::unique_ptr<GMainLoop, ReleasedBy<g_main_loop_unref>> m_loop;
     std::string m_origin, m_secret, m_prefix;
     std::thread m_thread; // runs the loop, and every request in it
 };
