@@ -1,6 +1,7 @@
 #include "base/events.h"
 
 #include <memory>
+#include <mutex>
 
 namespace {
 
@@ -23,32 +24,4 @@ void emit_event(std::string_view name, const JsonRecord& payload)
     lock.unlock(); // the receiver may emit in turn
     if (receiver)
         (*receiver)(name, payload);
-}
-
-EventCapture::EventCapture()
-{
-    set_event_receiver([this](std::string_view name, const JsonRecord& payload) {
-        std::lock_guard lock(m_lock);
-        m_events.emplace_back(name, payload);
-    });
-}
-
-EventCapture::~EventCapture()
-{
-    set_event_receiver(nullptr);
-}
-
-std::vector<std::pair<std::string, JsonRecord>> EventCapture::events() const
-{
-    std::lock_guard lock(m_lock);
-    return m_events;
-}
-
-std::vector<JsonRecord> EventCapture::payloads(std::string_view name) const
-{
-    std::vector<JsonRecord> found;
-    for (auto& [event, payload] : events())
-        if (event == name)
-            found.push_back(payload);
-    return found;
 }

@@ -4,11 +4,11 @@
 
 #include "account/user_data.h"
 #include "base/error_text.h"
-#include "base/events.h"
 #include "base/files.h"
 #include "base/jobs.h"
 #include "projects/empty_store.h"
 #include "projects/project.h"
+#include "support/event_capture.h"
 #include "support/shortage.h"
 
 using namespace std::chrono_literals;

@@ -1,8 +1,8 @@
 #include <doctest/doctest.h>
 
-#include "base/events.h"
 #include "commands/tables.h"
 #include "shell/permissions.h"
+#include "support/event_capture.h"
 #include "support/recording_shell.h"
 
 TEST_CASE("Services of the window")

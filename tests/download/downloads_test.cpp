@@ -8,13 +8,13 @@
 #include <doctest/doctest.h>
 #include <httplib.h>
 
-#include "base/events.h"
 #include "base/jobs.h"
 #include "base/tasks.h"
 #include "download/download_settings.h"
 #include "download/new_user.h"
 #include "download/video_info.h"
 #include "projects/project.h"
+#include "support/event_capture.h"
 #include "support/media_files.h"
 #include "support/recording_shell.h"
 #include "support/shortage.h"

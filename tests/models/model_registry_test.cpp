@@ -6,13 +6,13 @@
 #include <doctest/doctest.h>
 
 #include "base/encoding.h"
-#include "base/events.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "models/model_progress.h"
 #include "models/onnx_util.h"
 #include "settings/config.h"
+#include "support/event_capture.h"
 #include "support/file_server.h"
 #include "support/temporary_folder.h"
 

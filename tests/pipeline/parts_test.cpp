@@ -2,7 +2,6 @@
 
 #include <thread>
 
-#include "base/events.h"
 #include "base/files.h"
 #include "base/tasks.h"
 #include "media/ffmpeg.h"
@@ -10,6 +9,7 @@
 #include "pipeline/steps/correct_subtitles.h"
 #include "pipeline/subtitle_position.h"
 #include "shell/notification.h"
+#include "support/event_capture.h"
 #include "support/temporary_folder.h"
 
 using namespace std::chrono_literals;

@@ -7,7 +7,6 @@
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
-#include "base/events.h"
 #include "base/jobs.h"
 #include "projects/project.h"
 #include "removal/pictures.h"
@@ -15,6 +14,7 @@
 #include "removal/watermarks.h"
 #include "settings/config.h"
 #include "speech/fixtures.h"
+#include "support/event_capture.h"
 #include "support/shortage.h"
 #include "support/temporary_folder.h"
 

@@ -1,6 +1,5 @@
 #include <doctest/doctest.h>
 
-#include "base/events.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "shell/deep_links.h"
@@ -9,6 +8,7 @@
 #include "shell/quit_gate.h"
 #include "shell/video_preview.h"
 #include "shell/window_state.h"
+#include "support/event_capture.h"
 #include "support/recording_shell.h"
 
 TEST_CASE("Quitting while work runs asks first, and a second request is honoured")

@@ -4,8 +4,8 @@
 
 #include <doctest/doctest.h>
 
-#include "base/events.h"
 #include "base/files.h"
+#include "support/event_capture.h"
 #include "support/file_server.h"
 #include "support/temporary_folder.h"
 
