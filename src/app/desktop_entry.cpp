@@ -18,9 +18,9 @@ fs::path user_data_folder()
 }
 
 // As the desktop reads an "Exec" line: in quotes, with these characters marked. "%" begins a field.
-std::string quoted(const std::string& path)
+std::string exec_form(const std::string& path)
 {
-    std::string text = "\"";
+    std::string text;
     for (char letter : path) {
         if (std::string_view("\"`$\\").contains(letter))
             text += "\\\\";
@@ -28,7 +28,9 @@ std::string quoted(const std::string& path)
         if (letter == '%')
             text += letter;
     }
-    return text + "\"";
+    // Where xdg-open knows no desktop it reads the line itself, and takes quotes for part of the path.
+    bool is_plain = path.find_first_of(" \t\n\"'\\><~|&;$*?#()`") == std::string::npos;
+    return is_plain ? text : '"' + text + '"';
 }
 
 Result<> write_with_folder(const fs::path& file, const std::string& bytes)
@@ -46,7 +48,7 @@ void register_desktop_entry(const fs::path& program)
     fs::path entry = user_data_folder() / "applications/lumastra.desktop";
     std::string text = fmt::format("[Desktop Entry]\nType=Application\nName=Lumastra\nExec={} %u\nIcon={}\n"
                                    "Categories=AudioVideo;\nMimeType=x-scheme-handler/lumastra;\n",
-                                   quoted(program.string()), icon.string());
+                                   exec_form(program.string()), icon.string());
     if (read_file(entry) == text)
         return;
     Result<> written = write_with_folder(icon, page_file("/images/lumastra-logo.png").value_or(""));
