@@ -41,7 +41,7 @@ int main()
 
     int threads = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) * 2 / 3, 2, 4);
     WhisperRequest request{sound, folder / "ours.srt", "auto", "base", folder};
-    std::vector<std::string> tool = {source / "third_party/whisper/bin/whisper-cli",
+    std::vector<std::string> tool = {source / "third_party/whisper-tool/bin/whisper-cli",
                                      "-m",
                                      model,
                                      "-f",
