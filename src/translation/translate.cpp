@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "language/scripts.h"
 #include "subtitles/srt.h"
 #include "translation/glossary_terms.h"
 #include "translation/line_answers.h"
@@ -22,19 +23,11 @@ constexpr std::size_t MOST_CONTEXT = 60;
 constexpr std::size_t NEARBY = 5; // lines behind those of a request that it is told of, where they are known
 constexpr std::size_t MOST_LEFT_OUT = 10; // lines that may stay as they are; fewer in a short film
 
-// Only letters and numbers, in lower case.
-std::string letters_of(std::string_view text)
-{
-    std::u32string letters = to_code_points(to_lower(text));
-    std::erase_if(letters, [](char32_t c) { return !is_alphanumeric(c); });
-    return to_utf8(letters);
-}
-
 // "Okay" and "Taxi!" may read the same in every language. In bytes, so that a Chinese character counts as a
 // short word.
 bool is_telling(std::string_view text)
 {
-    return letters_of(text).size() >= 8;
+    return to_utf8(plain_letters(text)).size() >= 8;
 }
 
 // One text after the other in batches, each with what was translated before it.
@@ -154,7 +147,7 @@ private:
         auto primary = [](std::string_view language) { return language.substr(0, language.find('-')); };
         const bool is_related = primary(m_wishes.source_language) == primary(m_wishes.target_language);
         if (is_written_in(text, m_wishes.target_language) &&
-            (is_related || letters_of(source) != letters_of(text)))
+            (is_related || plain_letters(source) != plain_letters(text)))
             return false;
         m_untranslated.insert(line);
         return true;

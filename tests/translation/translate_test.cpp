@@ -269,8 +269,16 @@ TEST_CASE("A new translation leaves the user's own wording alone")
     CHECK(requests[0].json()["action"] == "retranslate");
     CHECK(requests[0].json()["locked_indices"] == Json{0});
 
+    service.mend();
+    service.answer_with({.echoes = 1}); // the source text is no new translation
+    const std::vector<std::string> sentences(8, "How are you today?");
+    current = {std::vector<std::string>(8, "Come stai?"), {}};
+    translated = translate_cue_texts(signed_in(service), sentences, TO_SPANISH, {}, {}, current).value();
+    CHECK(translated.texts == current.texts);
+    CHECK(translated.error);
+
     current.texts.pop_back();
-    CHECK_FALSE(translate_cue_texts(signed_in(service), lines, TO_SPANISH, {}, {}, current));
+    CHECK_FALSE(translate_cue_texts(signed_in(service), sentences, TO_SPANISH, {}, {}, current));
 }
 
 TEST_CASE("When the service gives up, it says why, and no further batch is sent")
