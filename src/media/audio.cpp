@@ -1,5 +1,6 @@
 #include "media/audio.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -190,6 +191,13 @@ Result<double> measure_loudness(const fs::path& audio, std::stop_token stop)
     if (!loudness)
         return failure("ebur128 measurement failed: no integrated loudness (I) value in ffmpeg output");
     return *loudness;
+}
+
+bool is_silent(std::span<const float> samples, std::uint32_t sample_rate)
+{
+    constexpr float QUIETEST = 0.003f;
+    const auto heard = std::ranges::count_if(samples, [](float each) { return std::abs(each) > QUIETEST; });
+    return heard < sample_rate / 20;
 }
 
 // The running values come first, the summary's last.

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string_view>
 #include <vector>
@@ -26,6 +27,9 @@ Result<std::vector<float>> load_audio_mono_f32(const std::filesystem::path& file
 // The same, kept beside the source for the next caller that asks for this file and rate.
 Result<std::vector<float>> load_analysis_row(const std::filesystem::path& file, std::uint32_t sample_rate,
                                              std::stop_token stop = {});
+
+// One channel, full scale 1. Noise is silence too, and so is a click.
+bool is_silent(std::span<const float> samples, std::uint32_t sample_rate);
 
 // Integrated loudness in LUFS (EBU R128).
 Result<double> measure_loudness(const std::filesystem::path& audio, std::stop_token stop = {});

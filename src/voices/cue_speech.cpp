@@ -6,6 +6,7 @@
 #include "base/error_text.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "media/audio.h"
 #include "media/wav.h"
 #include "voices/pause_trimming.h"
 #include "voices/reference_audio.h"
@@ -115,7 +116,7 @@ private:
                         .seed = seed,
                         .attempts = static_cast<std::uint32_t>(number + 1),
                         .end = speech.end};
-            if (!speech.samples.empty()) {
+            if (!is_silent(speech.samples, m_rate)) {
                 TrimmedSpeech trimmed = trim_long_pauses(speech.samples, m_rate);
                 piece.samples = std::move(trimmed.samples);
                 piece.removed_seconds = trimmed.removed_seconds;

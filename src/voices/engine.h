@@ -5,6 +5,7 @@
 //     SpeechEngine MOSS_ENGINE{{.tag = "TtsNative", ..., .load = load_moss}};
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
@@ -68,6 +69,9 @@ struct Attempt {
     double trimmed = 0; // with its long pauses shortened
     int peak = 0;       // of 32768
     SpeechEnd end = SpeechEnd::Spoken;
+
+    // What is longer repeats itself. A short answer takes a second, however short its cue is.
+    double longest() const { return 2.5 * std::max(window, 1.0); }
 };
 
 struct Verdict {
@@ -76,7 +80,7 @@ struct Verdict {
     double worth = 0;
 };
 
-enum class TextLimit { BytesAsWritten, CharactersAsWritten, CharactersAsSpoken }; // 400 of them
+enum class TextLimit { CharactersAsWritten, CharactersAsSpoken }; // 400 of them
 enum class ErrorEnds { Cue, Call };
 
 // In what the engines differ.

@@ -103,6 +103,13 @@ Result<> publish(const std::string& audio, const ProfessionalRequest& request, P
         return failure("Failed to publish the decoded dub: {} (the response was kept at {} for inspection)",
                        decoded.error(), kept.string());
     }
+    Result<WavReader> wav = WavReader::open(request.output);
+    if (wav && is_silent(TRY(wav->read_mono(0, wav->frames())), wav->format().sample_rate)) {
+        kind = ProfessionalFailure::Text;
+        std::error_code ignored;
+        fs::remove(request.output, ignored);
+        return failure("The answer holds no sound");
+    }
     return {};
 }
 

@@ -199,13 +199,11 @@ private:
             return "empty text";
         if (!room.exists())
             return std::string(NO_ROOM);
-        const bool in_bytes = m_rules.text_limit == TextLimit::BytesAsWritten;
         const std::string_view counted =
             m_rules.text_limit == TextLimit::CharactersAsSpoken ? prepared : written;
-        const std::size_t length = in_bytes ? counted.size() : character_count(counted);
+        const std::size_t length = character_count(counted);
         if (length > LONGEST_TEXT)
-            return fmt::format("text too long ({} {} > {})", length, in_bytes ? "bytes" : "chars",
-                               LONGEST_TEXT);
+            return fmt::format("text too long ({} chars > {})", length, LONGEST_TEXT);
         return {};
     }
 

@@ -175,7 +175,8 @@ TEST_CASE("which attempts of Chatterbox are good enough to be heard")
     };
     for (auto [spoken, end, complaint, worth] : {
              Case{5, Stopped, "", 0},
-             Case{5.01, Spoken, "too_long: generated 5.01s but window is only 2.00s", 0},
+             Case{5.01, Spoken, "too_long: generated 5.01s but window is only 2.00s", 0.01 / 5.01},
+             Case{5.01, Stopped, "too_long: generated 5.01s but window is only 2.00s", 0},
              Case{1, Stopped, "", 0},
              Case{0.99, Spoken, "", 0}, // short but complete
              Case{0.39, Spoken, "too_short: generated 0.39s but need at least 1.00s", 0.39},
@@ -185,6 +186,8 @@ TEST_CASE("which attempts of Chatterbox are good enough to be heard")
         CHECK(verdict.complaint == complaint);
         CHECK(verdict.worth == worth);
     }
+    // A short answer: "That's right." takes longer than Whisper saw it.
+    CHECK(judge_chatterbox_segment({.window = 0.5, .spoken = 1.6}).complaint == "");
 }
 
 TEST_CASE("a subtitle file is spoken by Chatterbox")

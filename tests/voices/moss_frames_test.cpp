@@ -203,5 +203,5 @@ TEST_CASE("which attempts are good enough to be heard")
         CHECK(judge_segment(attempt).complaint == complaint);
     }
     CHECK(judge_segment({.number = 2, .spoken = 1}).worth > judge_segment({.number = 1, .spoken = 1}).worth);
-    CHECK(judge_segment({.window = 4, .spoken = 0.3, .peak = 6000}).worth == 0);
+    CHECK(judge_segment({.window = 4, .spoken = 0.3, .peak = 6000}).worth > 0); // "No" is better than nothing
 }

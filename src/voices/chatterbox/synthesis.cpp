@@ -30,9 +30,10 @@ Verdict judge_chatterbox_segment(const Attempt& attempt)
 {
     constexpr double SHORTEST = 0.4; // seconds
     const double least = 0.5 * attempt.window;
-    if (attempt.spoken > 2.5 * attempt.window)
+    if (attempt.spoken > attempt.longest()) // the shortest is heard, unless none comes to an end
         return {fmt::format("too_long: generated {:.2f}s but window is only {:.2f}s", attempt.spoken,
-                            attempt.window)};
+                            attempt.window),
+                attempt.end == SpeechEnd::Spoken ? 0.01 / attempt.spoken : 0};
     if (attempt.spoken < least && (attempt.end != SpeechEnd::Spoken || attempt.spoken < SHORTEST))
         return {fmt::format("too_short: generated {:.2f}s but need at least {:.2f}s", attempt.spoken, least),
                 attempt.spoken}; // the longest is heard

@@ -61,7 +61,6 @@ SpeechEngine MOSS_ENGINE{{
     .tag = "TtsNative",
     .log = "lumastra_lib::services::tts_native::synthesis",
     .scratch_folder = "_tts_tmp",
-    .text_limit = TextLimit::BytesAsWritten,
     .tokens_at_once = 75,
     .reports_before_cue = false,
     .prepare_text = prepare_spoken_text,

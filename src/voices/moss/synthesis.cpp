@@ -150,8 +150,9 @@ Verdict judge_segment(const Attempt& attempt)
     constexpr int QUIETEST_PEAK = 6000;
     const double least = 0.5 * attempt.window;
     if (attempt.spoken < least && (attempt.end != SpeechEnd::Spoken || attempt.spoken < SHORTEST))
-        return {fmt::format("too_short: generated {:.2f}s but need at least {:.2f}s", attempt.spoken, least)};
-    if (attempt.peak < QUIETEST_PEAK) // the last of several is heard
+        return {fmt::format("too_short: generated {:.2f}s but need at least {:.2f}s", attempt.spoken, least),
+                attempt.spoken / least}; // the longest is heard, where none is only quiet
+    if (attempt.peak < QUIETEST_PEAK)    // the last of several is heard
         return {fmt::format("near-silent (peak {})", attempt.peak), 1.0 + attempt.number};
     return {};
 }

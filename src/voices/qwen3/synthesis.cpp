@@ -51,7 +51,7 @@ Verdict judge_qwen3_segment(const Attempt& attempt)
     constexpr int LAST_ATTEMPT = 2; // is heard, whatever it is like
     if (attempt.window <= 0 || attempt.number == LAST_ATTEMPT)
         return {};
-    const double least = 0.5 * attempt.window, most = 2.5 * attempt.window;
+    const double least = 0.5 * attempt.window, most = attempt.longest();
     if (attempt.trimmed < least)
         return {fmt::format("too short ({:.2f}s < {:.2f}s)", attempt.trimmed, least)};
     if (attempt.trimmed > most)
