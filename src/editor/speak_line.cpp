@@ -42,9 +42,9 @@ Result<ChosenVoice> choose_voice(const fs::path& project_folder, const fs::path&
     if (own)
         return *std::move(own);
     auto reference = is_new ? std::nullopt : dub_reference(project_folder);
-    return ChosenVoice{member_or(line.record, "bytedance_speaker", ""),
-                       reference ? reference
-                                 : recording_for_all(project_folder, line.record, std::move(stop))};
+    if (!reference)
+        reference = TRY(recording_for_all(project_folder, line.record, std::move(stop)));
+    return ChosenVoice{member_or(line.record, "bytedance_speaker", ""), reference};
 }
 
 // How the line was spoken joins what is known of the others.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -9,6 +10,7 @@
 #include "pipeline/voice_groups.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
+#include "records/custom_voice.h"
 #include "settings/config.h"
 #include "speakers/gender_native.h"
 #include "voices/role_choice.h"
@@ -91,9 +93,32 @@ std::string voice_of_speaker(const Json& project, std::string_view speaker)
     return chosen.empty() && was_automatic(given) ? member_or(given, "role", "") : chosen;
 }
 
-std::optional<fs::path> recording_for_all(const fs::path& project_folder, const Json& project,
-                                          std::stop_token stop)
+Result<> check_own_voice(std::string_view voice)
 {
+    const std::size_t bar = voice.find('|');
+    if (bar == voice.npos)
+        return {};
+    const std::string name(voice.substr(bar + 1));
+    if (custom_voice_audio(std::string(voice.substr(0, bar)), name))
+        return {};
+    return coded_failure("ERR_OWN_VOICE_MISSING",
+                         "Your voice \"{}\" no longer exists. Choose another one, then retry.", name);
+}
+
+Result<> check_project_voice(const Json& project)
+{
+    // Across languages, speakers get voices that fit them.
+    const bool is_spoken =
+        !clones_voices(project) && !(has_several_speakers(project) && crosses_languages(project));
+    if (!is_spoken || path_exists(member_or(project, "custom_ref_audio_path", "")))
+        return {};
+    return check_own_voice(member_or(project, "target_role", ""));
+}
+
+Result<std::optional<fs::path>> recording_for_all(const fs::path& project_folder, const Json& project,
+                                                  std::stop_token stop)
+{
+    TRY(check_project_voice(project));
     if (clones_voices(project))
         return film_recording(project_folder, project, std::move(stop));
     Json settings = project;

@@ -27,10 +27,15 @@ std::string chosen_voice(const Json& project, std::string_view speaker);
 // are split by gender.
 std::string voice_of_speaker(const Json& project, std::string_view speaker);
 
+// Fails when the user has deleted a voice of their own that is to speak: nobody else does so unasked.
+Result<> check_own_voice(std::string_view voice);
+// The same for the voice of all who have none of their own.
+Result<> check_project_voice(const Json& project);
+
 // What the engine imitates for all who have no voice of their own: the film's voices, the one that the
 // project names, or the built-in one that fits the film best. Nothing when there is none.
-std::optional<std::filesystem::path> recording_for_all(const std::filesystem::path& project_folder,
-                                                       const Json& project, std::stop_token stop);
+Result<std::optional<std::filesystem::path>> recording_for_all(const std::filesystem::path& project_folder,
+                                                               const Json& project, std::stop_token stop);
 
 struct ChosenVoice {
     std::string voice;                              // as voices/role_choice.h says

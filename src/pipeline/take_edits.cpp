@@ -10,6 +10,7 @@
 #include "pipeline/log.h"
 #include "pipeline/step_marks.h"
 #include "pipeline/step_plan.h"
+#include "pipeline/steps/speech_plan.h"
 #include "projects/file_changes.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
@@ -55,13 +56,9 @@ bool are_other_lines_spoken(const fs::path& project_folder)
 // Whether something has changed that is heard only when the lines are spoken anew.
 bool concern_speech(const PendingEdits& edits)
 {
-    constexpr const char* LOUDNESS[] = {"volume_adjustment", "loudness_normalize"};
     return edits.kinds.srt || edits.kinds.speakers || edits.kinds.emotions ||
            are_other_lines_spoken(edits.folder) || !has_same_voice(edits.before, edits.after) ||
-           std::ranges::any_of(LOUDNESS, [&](const char* setting) {
-               return json_values_differ(json_get_dotted(edits.before, setting),
-                                         json_get_dotted(edits.after, setting));
-           });
+           track_level(edits.before) != track_level(edits.after);
 }
 
 // The editor may also switch on a step that the run had already passed.

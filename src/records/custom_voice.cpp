@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "media/audio.h"
 #include "media/probe.h"
 #include "settings/config.h"
 
@@ -15,8 +16,6 @@ namespace {
 constexpr const char* LOG = "lumastra_lib::services::custom_voice";
 constexpr std::size_t LONGEST_NAME = 128; // bytes
 
-constexpr std::string_view LANGUAGES[] = {"zh", "zh-TW", "en", "de", "es", "fr", "ja", "it", "hu", "ko",
-                                          "ru", "fa",    "ar", "pl", "pt", "cs", "da", "sv", "el", "tr"};
 constexpr std::string_view SOUND_FILES[] = {".mp3", ".wav", ".m4a"};
 
 std::mutex list_lock; // held from reading the list to writing it
@@ -69,7 +68,7 @@ Result<fs::path> voice_folder(const std::string& language, const std::string& na
 
 Result<> check_language(const std::string& language)
 {
-    if (contains(LANGUAGES, language))
+    if (contains(CUSTOM_VOICE_LANGUAGES, language))
         return {};
     bool could_be_code = language.size() >= 2 && language.size() <= 5;
     log_warn(LOG, "[CustomVoice] {} language code: {}", could_be_code ? "Unknown" : "Unsupported", language);
@@ -87,7 +86,9 @@ Result<> check_source_file(const fs::path& file)
         return coded_failure("ERR_FILE_TYPE_UNSUPPORTED",
                              "Unsupported file format, supported formats: mp3, wav, m4a");
     const MediaInfo info = TRY(probe_media(file));
-    if (!info.has_audio || info.duration.value_or(0) <= 0)
+    constexpr std::uint32_t RATE = 8000;
+    if (!info.has_audio || info.duration.value_or(0) <= 0 ||
+        is_silent(TRY(load_audio_mono_f32(file, RATE)), RATE)) // the microphone was muted
         return coded_failure("ERR_NO_AUDIO", "The recording holds no sound");
     return {};
 }

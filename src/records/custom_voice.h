@@ -8,9 +8,15 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "base/json.h"
 #include "base/result.h"
+
+// Those of the pages' pickers.
+inline constexpr std::string_view CUSTOM_VOICE_LANGUAGES[] = {"zh", "zh-TW", "en", "de", "es", "fr", "ja",
+                                                              "it", "hu",    "ko", "ru", "fa", "ar", "pl",
+                                                              "pt", "cs",    "da", "sv", "el", "tr"};
 
 Json read_custom_voices(); // the list; an empty object when there is none
 

@@ -63,6 +63,7 @@ TEST_CASE("What cannot become a voice leaves no trace")
     REQUIRE(write_file(text, "no sound"));
     make_media(picture, "-f lavfi -i color=s=32x32:d=0.1 -f mp4");
     std::string empty = make_media(library.home / "empty.wav", "-f lavfi -i sine=440 -t 0");
+    std::string muted = make_media(library.home / "muted.wav", "-f lavfi -i sine=440:d=3 -af volume=0.001");
     struct Case {
         std::string name, language, file;
         int enabled;
@@ -76,6 +77,7 @@ TEST_CASE("What cannot become a voice leaves no trace")
           Case{"a", "en", library.home.path(), 1, "ERR_VOICE_NOT_FOUND"},
           Case{"a", "en", other, 1, "ERR_FILE_TYPE_UNSUPPORTED"}, Case{"a", "en", text, 1, "ERR_NO_AUDIO"},
           Case{"a", "en", picture, 1, "ERR_NO_AUDIO"}, Case{"a", "en", empty, 1, "ERR_NO_AUDIO"},
+          Case{"a", "en", muted, 1, "ERR_NO_AUDIO"},
           Case{"!!", "en", library.recording, 1, "ERR_NAME_INVALID"}}) {
         CAPTURE(voice.code);
         Result<CustomVoice> made = create_custom_voice(voice.name, voice.language, voice.file, voice.enabled);

@@ -77,7 +77,7 @@ bool names_voice(const Json& project)
            !member_or(project, "custom_ref_audio_path", "").empty();
 }
 
-void choose_project_voice(const StepContext& context, SpeechPlan& plan)
+Result<> choose_project_voice(const StepContext& context, SpeechPlan& plan)
 {
     plan.voice_mode = member_or(context.project, "voice_clone_mode", 1);
     if (plan.clones() && !clones_voices(context.project)) {
@@ -89,15 +89,22 @@ void choose_project_voice(const StepContext& context, SpeechPlan& plan)
     } else if (plan.clones() && crosses_languages(context.project)) {
         context.show_message("pipeline.tts_synthesis.voice_clone");
     }
-    plan.reference = recording_for_all(context.project_dir, context.project, context.stop);
+    plan.reference = TRY(recording_for_all(context.project_dir, context.project, context.stop));
     plan.lacks_voice =
         !plan.clones() && !plan.reference && plan.route->engine && names_voice(context.project);
+    return {};
 }
 
+}
+
+TrackLevel track_level(const Json& project)
+{
+    return {project.value("loudness_normalize", Json()) != false, member_or(project, "volume_adjustment", 0)};
 }
 
 Result<> can_speak(const Json& project)
 {
+    TRY(check_project_voice(project));
     const SpeechRoute* route = TRY(find_speech_route(wanted_quality(project), dub_language(project),
                                                      member_or(project, "bytedance_speaker", "")));
     return route->engine || load_auth_token() ? Result<>() : not_logged_in();
@@ -114,7 +121,7 @@ Result<SpeechPlan> plan_speech(const StepContext& context)
         TRY(find_speech_route(quality, plan.language, member_or(context.project, "bytedance_speaker", "")));
     if (plan.route->tier != quality)
         context.tell(OTHER_ENGINE);
-    choose_project_voice(context, plan);
+    TRY(choose_project_voice(context, plan));
     log_info(PIPELINE_LOG, "[Pipeline] TTS quality: {} (asked for: {})", plan.route->tier, quality);
     return plan;
 }

@@ -10,6 +10,15 @@
 #include "voices/line_room.h"
 #include "voices/routing.h"
 
+// How loud the dub's track is made. Another one is heard once the lines are spoken anew.
+struct TrackLevel {
+    bool is_normalized = true;
+    int volume_change = 0; // percent
+
+    bool operator==(const TrackLevel&) const = default;
+};
+TrackLevel track_level(const Json& project);
+
 struct SpeechPlan {
     fs::path subtitles;                // as they are spoken: a copy that no edit reaches
     std::vector<LineRoom> rooms;       // of each line

@@ -93,7 +93,8 @@ void change_track(const StepContext& context, const char* what, const char* name
 
 void finish_track(const StepContext& context)
 {
-    if (context.project.value("loudness_normalize", Json()) == false)
+    const TrackLevel level = track_level(context.project);
+    if (!level.is_normalized)
         log_info(PIPELINE_LOG,
                  "[Pipeline] Loudness normalization disabled, keeping TTS output at its natural level");
     else
@@ -101,10 +102,10 @@ void finish_track(const StepContext& context)
                      [&](const fs::path& input, const fs::path& output) {
                          return normalize_loudness(input, output, TARGET_LUFS, context.stop);
                      });
-    if (int percent = member_or(context.project, "volume_adjustment", 0); percent != 0)
+    if (level.volume_change != 0)
         change_track(context, "Volume adjustment", "target_volume_adj.wav",
                      [&](const fs::path& input, const fs::path& output) {
-                         return adjust_wav_volume(input, percent, output, context.stop);
+                         return adjust_wav_volume(input, level.volume_change, output, context.stop);
                      });
 }
 
@@ -119,7 +120,7 @@ void write_manifest(const StepContext& context, const SpeechPlan& plan, std::spa
                     std::optional<double> length_before)
 {
     std::string model = plan.route->models.empty() ? "" : std::string(plan.route->models.front());
-    bool normalizes = context.project.value("loudness_normalize", Json()) != false;
+    const TrackLevel level = track_level(context.project);
     JsonRecord lost = JsonRecord::array();
     for (const DroppedCue& cue : dropped)
         lost.push_back(to_json(cue));
@@ -134,9 +135,9 @@ void write_manifest(const StepContext& context, const SpeechPlan& plan, std::spa
         {"model_dir", (get_models_dir() / model).string()},
         {"multi_speaker", has_several_speakers(context.project)},
         {"post_processing",
-         {{"loudness_normalize", normalizes},
-          {"loudness_normalize_lufs", normalizes ? JsonRecord(TARGET_LUFS) : JsonRecord(nullptr)},
-          {"volume_adjustment", member_or(context.project, "volume_adjustment", 0)}}},
+         {{"loudness_normalize", level.is_normalized},
+          {"loudness_normalize_lufs", level.is_normalized ? JsonRecord(TARGET_LUFS) : JsonRecord(nullptr)},
+          {"volume_adjustment", level.volume_change}}},
         {"quality", plan.route->tier},
         {"reference_audio", plan.reference ? JsonRecord(plan.reference->string()) : JsonRecord(nullptr)},
         {"vad_offsets_applied", path_exists(voice_dir(context.project_dir) / "vad_offsets.json")},
