@@ -7,6 +7,7 @@
 #include "records/custom_voice.h"
 #include "records/glossary.h"
 #include "records/glossary_csv.h"
+#include "shell/window_shell.h"
 #include "voices/cloud_voices.h"
 #include "voices/system_roles.h"
 
@@ -23,6 +24,13 @@ auto answers_voice(Result<CustomVoice> (*function)(Parameters...))
                           {"name", voice.name},
                           {"enabled", voice.enabled}};
     };
+}
+
+// The page may play it, wherever the settings have put the voices.
+JsonRecord answer_recording(const CallContext& call, const std::filesystem::path& file)
+{
+    call.shell.allow_file(file);
+    return {{"local_path", file.string()}};
 }
 
 constexpr std::pair<std::string_view, const char*> SYNC_MESSAGES[] = {
@@ -107,16 +115,16 @@ std::vector<Command> record_commands()
                 answers_voice(toggle_custom_voice)),
         command("delete_custom_voice", Runs::Inline, {"language", "name"}, delete_custom_voice),
         command("get_custom_voice_audio", Runs::Inline, {"language", "name"},
-                [](const std::string& language, const std::string& name) -> Result<JsonRecord> {
-                    std::string path = TRY(custom_voice_audio(language, name));
-                    return JsonRecord{{"local_path", path}};
+                [](const CallContext& call, const std::string& language,
+                   const std::string& name) -> Result<JsonRecord> {
+                    return answer_recording(call, TRY(custom_voice_audio(language, name)));
                 }),
         command("get_sample_sync_status", Runs::Inline, {}, answer_sync_status),
         command("get_system_roles", Runs::Task, {}, answer_system_roles),
         command("download_system_role_audio", Runs::Task, {"lang", "id"},
-                [](const std::string& language, const std::string& id) -> Result<JsonRecord> {
-                    std::filesystem::path file = TRY(fetch_role_audio(language, id));
-                    return JsonRecord{{"local_path", file.string()}};
+                [](const CallContext& call, const std::string& language,
+                   const std::string& id) -> Result<JsonRecord> {
+                    return answer_recording(call, TRY(fetch_role_audio(language, id)));
                 }),
         command("bytedance_voices", Runs::Task, {"authToken"}, bytedance_voices),
         command("bytedance_preview", Runs::Task, {"authToken", "speaker", "language"}, answer_cloud_sample),

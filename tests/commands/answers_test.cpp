@@ -63,4 +63,14 @@ TEST_CASE("Pages get what the program knows in the form they read")
         CAPTURE(command);
         CHECK(page.call(command, arguments).get() == answer);
     }
+
+    // Samples of voices can be played wherever the settings have put them.
+    write("lumastra/assets/system_roles/en/a.wav", "x");
+    write("lumastra/assets/custom_samples/en/mine/speaker.mp3", "x");
+    page.call("download_system_role_audio", R"({"lang": "en", "id": "a"})").get();
+    page.call("get_custom_voice_audio", R"({"language": "en", "name": "mine"})").get();
+    CHECK(page.shell.calls() ==
+          std::vector<std::string>{
+              "allow_file " + (home / "lumastra/assets/system_roles/en/a.wav").string(),
+              "allow_file " + (home / "lumastra/assets/custom_samples/en/mine/speaker.mp3").string()});
 }
