@@ -1,5 +1,8 @@
 // Prints what the pages repeat of the program, as JSON, so that their tests can compare: every command that
-// they can call, the steps of each flow, and who knows which setting.
+// they can call, the steps of each flow, who knows which setting, and which languages can be spoken.
+#include <map>
+#include <set>
+
 #include <fmt/format.h>
 
 #include "batch/batch_item.h"
@@ -7,6 +10,8 @@
 #include "editor/edit_copy.h"
 #include "pipeline/flow.h"
 #include "pipeline/given_voices.h"
+#include "records/custom_voice.h"
+#include "voices/routing.h"
 
 namespace {
 
@@ -52,6 +57,15 @@ JsonRecord list_settings()
     return {{"queue", queue}, {"editor", editor}, {"voice", voice}};
 }
 
+// Each quality's, those of all its engines; none for one that speaks every language.
+JsonRecord list_languages()
+{
+    std::map<std::string_view, std::set<std::string_view>> spoken;
+    for (const SpeechRoute& route : speech_routes())
+        spoken[route.tier].insert(route.languages.begin(), route.languages.end());
+    return {{"speech", spoken}, {"own_voices", CUSTOM_VOICE_LANGUAGES}};
+}
+
 }
 
 int main()
@@ -60,6 +74,9 @@ int main()
     for (ProjectType type : {ProjectType::VideoTrans, ProjectType::VideoTransQuick,
                              ProjectType::VideoSubtitle, ProjectType::VideoDub})
         steps[std::to_string(std::to_underlying(type))] = list_steps(type);
-    JsonRecord tables{{"commands", list_commands()}, {"steps", steps}, {"settings", list_settings()}};
+    JsonRecord tables{{"commands", list_commands()},
+                      {"steps", steps},
+                      {"settings", list_settings()},
+                      {"languages", list_languages()}};
     fmt::print("{}\n", pretty_json_text(tables));
 }

@@ -84,3 +84,13 @@ test("A setting that a form offers is known wherever it counts", { skip }, async
         check("editor", keys.filter((key) => !key.startsWith("__"))); // those are stored as the voice
     }
 });
+
+test("The pages offer the languages that can be spoken", { skip }, async () => {
+    const { speech, own_voices: ownVoices } = readTables().languages;
+    const page = await openPages();
+    for (const [quality, languages] of Object.entries(speech)) {
+        const offered = page.run("TTS_LANGUAGES")[quality] ?? []; // those without a list speak all
+        assert.deepEqual([...offered].sort(), languages, quality);
+    }
+    assert.deepEqual(Object.keys(page.run("LANGUAGES")).sort(), ownVoices.sort());
+});
