@@ -16,7 +16,7 @@ namespace {
 constexpr double LEAST_SPEECH = 1; // seconds
 
 // Those whom the user gave their own voice, and those who say a line and were given none.
-Result<std::set<std::string>> find_cloned_speakers(const EditedProject& project, const Json& record)
+std::set<std::string> find_cloned_speakers(const Json& record, std::span<const VoiceGroup> groups)
 {
     std::set<std::string> speakers;
     if (!member_or(record, "enable_multi_speaker", false))
@@ -25,8 +25,7 @@ Result<std::set<std::string>> find_cloned_speakers(const EditedProject& project,
         for (const auto& [speaker, entry] : voices.items())
             if (member_or(entry, "role", "") == CLONE_VOICE && gender_of_label(speaker) == Gender::Unknown)
                 speakers.insert(speaker);
-    const std::vector<SrtCue> cues = read_srt_file(target_file(project)).value_or(std::vector<SrtCue>());
-    for (const VoiceGroup& group : group_by_speaker(cues, TRY(find_cue_speakers(project.folder, cues)))) {
+    for (const VoiceGroup& group : groups) {
         const std::string speaker(without_gender(group.speaker));
         if (speaker != UNKNOWN_SPEAKER && voice_of_speaker(record, speaker) == CLONE_VOICE)
             speakers.insert(speaker);
@@ -39,15 +38,15 @@ Result<std::set<std::string>> find_cloned_speakers(const EditedProject& project,
 Result<std::vector<std::string>> check_clone_references(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    std::set<std::string> silent = TRY(find_cloned_speakers(project, record_with_edits(project)));
+    const std::vector<SrtCue> cues = read_srt_file(target_file(project)).value_or(std::vector<SrtCue>());
+    const std::vector<VoiceGroup> groups =
+        group_by_speaker(cues, TRY(find_cue_speakers(project.folder, cues)));
+    std::set<std::string> silent = find_cloned_speakers(record_with_edits(project), groups);
     if (silent.empty())
         return std::vector<std::string>();
     const SpeakerAnalysis analysis = TRY(load_speaker_analysis(project.folder)).value_or(SpeakerAnalysis());
     std::erase_if(silent, [&](const std::string& speaker) {
-        double speech = 0;
-        for (const SpeakerTurn& turn : analysis.turns)
-            if (turn.speaker == speaker)
-                speech += std::max(turn.end - turn.start, 0.0);
+        const double speech = total_seconds(find_speech(speaker, groups, analysis.turns));
         if (speech < LEAST_SPEECH)
             log_warn("lumastra_lib::services::speaker",
                      "[Speaker] Clone pre-check: speaker {} has {:.2f}s of speech (< min {:.1f}s), no usable "

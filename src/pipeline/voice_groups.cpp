@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "pipeline/log.h"
+#include "speakers/line_speakers.h"
 
 namespace {
 
@@ -75,6 +76,22 @@ void join_parts(std::vector<VoiceGroup>& groups, const VoiceGroup& group, Heard 
     append(group_of(groups, female).cues, heard.female);
 }
 
+// What is left of the span between the gaps.
+std::vector<SoundSpan> leave_out(const SoundSpan& span, std::vector<SoundSpan> gaps)
+{
+    constexpr double LEAST = 0.3; // seconds; less is heard as a click
+    std::ranges::sort(gaps, {}, &SoundSpan::start);
+    gaps.push_back({span.end, span.end});
+    std::vector<SoundSpan> parts;
+    double from = span.start;
+    for (const SoundSpan& gap : gaps) {
+        if (const double to = std::min(gap.start, span.end); to - from >= LEAST)
+            parts.push_back({from, to});
+        from = std::max(from, gap.end);
+    }
+    return parts;
+}
+
 void sort_cues(std::vector<VoiceGroup>& groups)
 {
     std::erase_if(groups, [](const VoiceGroup& group) { return group.cues.empty(); });
@@ -93,6 +110,55 @@ std::vector<VoiceGroup> group_by_speaker(std::span<const SrtCue> cues, std::span
             group_of(groups, speakers[i].empty() ? UNKNOWN_SPEAKER : speakers[i]).cues.push_back(cues[i]);
     sort_cues(groups);
     return groups;
+}
+
+std::vector<SrtCue> telling_lines(std::span<const SrtCue> lines, const std::set<int>& given)
+{
+    std::vector<SrtCue> heard, other;
+    for (const SrtCue& line : lines)
+        (given.contains(line.index) ? other : heard).push_back(line);
+    return total_seconds(spans_of(other)) > total_seconds(spans_of(heard)) ? other : heard;
+}
+
+std::vector<SoundSpan> find_speech(std::string_view speaker, std::span<const VoiceGroup> groups,
+                                   std::span<const SpeakerTurn> turns, const std::set<int>& given)
+{
+    constexpr double ENOUGH = 3; // seconds that tell a voice
+    std::vector<SrtCue> own;
+    std::vector<SoundSpan> others;
+    for (const VoiceGroup& group : groups)
+        for (const SrtCue& cue : group.cues)
+            if (without_gender(group.speaker) == without_gender(speaker))
+                own.push_back(cue);
+            else
+                others.push_back(span_of(cue));
+    std::vector<SoundSpan> alone;
+    if (own.empty()) { // the user gave all of them to others
+        for (const SpeakerTurn& turn : turns)
+            if (turn.speaker == speaker)
+                alone.push_back({turn.start, turn.end});
+        return alone;
+    }
+
+    std::ranges::sort(own, {}, &SrtCue::start);
+    const std::vector<SrtCue> telling = telling_lines(own, given);
+    const std::vector<std::string> voices = assign_temporal_speakers(telling, turns); // the main one of each
+    for (std::size_t i = 0; i < telling.size(); ++i) {
+        std::vector<SoundSpan> gaps = others;
+        for (const SpeakerTurn& turn : turns)
+            if (turn.speaker != voices[i])
+                gaps.push_back({turn.start, turn.end});
+        std::ranges::move(leave_out(span_of(telling[i]), std::move(gaps)), std::back_inserter(alone));
+    }
+    return total_seconds(alone) >= ENOUGH ? alone : spans_of(own);
+}
+
+double total_seconds(std::span<const SoundSpan> spans)
+{
+    double total = 0;
+    for (const SoundSpan& span : spans)
+        total += std::max(span.end - span.start, 0.0);
+    return total;
 }
 
 std::vector<VoiceGroup> separate_genders(std::vector<VoiceGroup> groups, const GenderEar& listen)

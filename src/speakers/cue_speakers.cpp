@@ -1,7 +1,6 @@
 #include "speakers/cue_speakers.h"
 
 #include "speakers/line_speakers.h"
-#include "speakers/speaker.h"
 
 Result<std::vector<std::string>> find_cue_speakers(const fs::path& project_folder,
                                                    std::span<const SrtCue> target, EditState state)
@@ -18,4 +17,17 @@ Result<std::vector<std::string>> find_cue_speakers(const fs::path& project_folde
         speakers[i] =
             lines[i].line > 0 ? lines[i].speaker.value_or(analysis->speaker_of(lines[i].line)) : by_time[i];
     return speakers;
+}
+
+std::vector<bool> find_corrected_cues(std::span<const SrtCue> cues, std::span<const std::string> speakers,
+                                      const SpeakerAnalysis& analysis)
+{
+    // Older projects keep only the turns.
+    const bool has_lines = !analysis.recognized_lines.empty();
+    const std::vector<std::string> heard =
+        assign_temporal_speakers(cues, has_lines ? analysis.recognized_lines : analysis.turns);
+    std::vector<bool> corrected;
+    for (std::size_t i = 0; i < cues.size(); ++i)
+        corrected.push_back(speakers[i] != heard[i]);
+    return corrected;
 }

@@ -29,8 +29,8 @@ struct Times {
 
 Times times_of(const SrtCue& line)
 {
-    using Seconds = std::chrono::duration<double>;
-    return {Seconds(line.start).count(), Seconds(line.end).count()};
+    const SoundSpan span = span_of(line);
+    return {span.start, span.end};
 }
 
 Times times_of(const SpeakerTurn& turn)
@@ -165,6 +165,20 @@ private:
     std::vector<std::size_t> m_order;                // the lines by their start
 };
 
+}
+
+SoundSpan span_of(const SrtCue& line)
+{
+    using Seconds = std::chrono::duration<double>;
+    return {Seconds(line.start).count(), Seconds(line.end).count()};
+}
+
+std::vector<SoundSpan> spans_of(std::span<const SrtCue> lines)
+{
+    std::vector<SoundSpan> spans;
+    for (const SrtCue& line : lines)
+        spans.push_back(span_of(line));
+    return spans;
 }
 
 std::vector<std::string> assign_temporal_speakers(std::span<const SrtCue> lines,

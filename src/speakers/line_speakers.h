@@ -5,9 +5,13 @@
 #include <string>
 #include <vector>
 
+#include "speakers/gender_native.h"
 #include "speakers/speaker.h"
 #include "speakers/voiceprint.h"
 #include "subtitles/srt.h"
+
+SoundSpan span_of(const SrtCue& line);
+std::vector<SoundSpan> spans_of(std::span<const SrtCue> lines);
 
 // The label of the turn that shares most time with the line, else of the nearest; "" when there are no turns.
 std::vector<std::string> assign_temporal_speakers(std::span<const SrtCue> lines,

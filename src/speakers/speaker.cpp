@@ -13,6 +13,27 @@ Result<> read_member(const Json& object, const char* key, T& out)
     return {};
 }
 
+Result<> read_turns(const Json& object, const char* key, std::vector<SpeakerTurn>& out)
+{
+    std::vector<Json> turns;
+    TRY(read_member(object, key, turns));
+    for (const Json& turn : turns) {
+        SpeakerTurn& read = out.emplace_back();
+        read.start = TRY(required_member<double>(turn, "start"));
+        read.end = TRY(required_member<double>(turn, "end"));
+        read.speaker = TRY(required_member<std::string>(turn, "speaker"));
+    }
+    return {};
+}
+
+JsonRecord turns_json(const std::vector<SpeakerTurn>& turns)
+{
+    JsonRecord json = JsonRecord::array();
+    for (const SpeakerTurn& turn : turns)
+        json.push_back({{"start", turn.start}, {"end", turn.end}, {"speaker", turn.speaker}});
+    return json;
+}
+
 Result<SpeakerAnalysis> parse_speaker_analysis(std::string_view text)
 {
     const Json json = TRY(parse_json(text, RepeatedKeys::Refuse));
@@ -22,14 +43,8 @@ Result<SpeakerAnalysis> parse_speaker_analysis(std::string_view text)
     TRY(read_member(json, "model", analysis.model));
     TRY(read_member(json, "analyzed_at", analysis.analyzed_at));
     TRY(read_member(json, "source_audio", analysis.source_audio));
-    std::vector<Json> turns;
-    TRY(read_member(json, "turns", turns));
-    for (const Json& turn : turns) {
-        SpeakerTurn& read = analysis.turns.emplace_back();
-        read.start = TRY(required_member<double>(turn, "start"));
-        read.end = TRY(required_member<double>(turn, "end"));
-        read.speaker = TRY(required_member<std::string>(turn, "speaker"));
-    }
+    TRY(read_turns(json, "turns", analysis.turns));
+    TRY(read_turns(json, "recognized_lines", analysis.recognized_lines));
     Json speakers = Json::object();
     TRY(read_member(json, "segment_speakers", speakers));
     if (!speakers.is_object())
@@ -72,18 +87,17 @@ Result<std::optional<SpeakerAnalysis>> load_speaker_analysis_from(const fs::path
 
 Result<> save_speaker_analysis(const fs::path& project_folder, const SpeakerAnalysis& analysis)
 {
-    const Json sorted = Json::parse(json_text(JsonRecord(analysis)));
+    Json sorted = Json::parse(json_text(JsonRecord(analysis)));
+    if (!analysis.recognized_lines.empty())
+        sorted["recognized_lines"] = turns_json(analysis.recognized_lines);
     return write_file_atomic(speaker_analysis_path(project_folder), pretty_json_text(sorted));
 }
 
 void to_json(JsonRecord& json, const SpeakerAnalysis& analysis)
 {
-    JsonRecord turns = JsonRecord::array();
-    for (const SpeakerTurn& turn : analysis.turns)
-        turns.push_back({{"start", turn.start}, {"end", turn.end}, {"speaker", turn.speaker}});
     json = {{"model", analysis.model},
             {"analyzed_at", analysis.analyzed_at},
             {"source_audio", analysis.source_audio},
-            {"turns", std::move(turns)},
+            {"turns", turns_json(analysis.turns)},
             {"segment_speakers", analysis.segment_speakers}};
 }

@@ -24,6 +24,8 @@ struct SpeakerAnalysis {
     std::string source_audio;
     std::vector<SpeakerTurn> turns;                      // by their start
     std::map<std::string, std::string> segment_speakers; // by the line's place in original.srt, "1" on
+    // Who was heard in each line. The user may have given it to somebody else since.
+    std::vector<SpeakerTurn> recognized_lines;
 
     // Empty for a line whose speaker nobody knows.
     std::string speaker_of(int line) const;

@@ -10,6 +10,11 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
 
+std::string voice_of(std::string_view language, const SystemRole& role)
+{
+    return fmt::format("{}-{}", language, role.id);
+}
+
 }
 
 bool is_cloud_voice_value(std::string_view voice)
@@ -28,9 +33,8 @@ std::optional<std::string> choose_builtin_role(std::string_view language, std::s
         log_info(LOG, "[Pipeline] No role metadata for lang={} (role library not synced?)", role_language);
         return {};
     }
-    auto voice_of = [&](const SystemRole& role) { return fmt::format("{}-{}", role_language, role.id); };
     auto is_used = [&](const SystemRole& role) {
-        return std::ranges::find(used, voice_of(role)) != used.end();
+        return std::ranges::find(used, voice_of(role_language, role)) != used.end();
     };
     // The smallest is the best.
     auto rank = [&](const SystemRole& role) {
@@ -39,8 +43,17 @@ std::optional<std::string> choose_builtin_role(std::string_view language, std::s
     };
     const SystemRole& best = *std::ranges::min_element(roles, {}, rank);
     log_info(LOG, "[Pipeline] Selected built-in role {} for lang={} (asked gender={}, reused={})",
-             voice_of(best), language, gender, is_used(best));
-    return voice_of(best);
+             voice_of(role_language, best), language, gender, is_used(best));
+    return voice_of(role_language, best);
+}
+
+std::string gender_of_role(std::string_view voice)
+{
+    const std::string language = normalize_language_code(voice);
+    for (const SystemRole& role : load_role_metadata(language))
+        if (voice == voice_of(language, role))
+            return role.gender;
+    return "";
 }
 
 Json with_builtin_role(Json settings, const std::string& voice)

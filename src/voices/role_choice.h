@@ -22,5 +22,8 @@ bool is_cloud_voice_value(std::string_view voice);
 std::optional<std::string> choose_builtin_role(std::string_view language, std::string_view gender,
                                                std::span<const std::string> used, std::stop_token stop = {});
 
+// "female" or "male"; "" for voices that are no role of the library.
+std::string gender_of_role(std::string_view voice);
+
 // The project's settings as they would be with that role for its one voice.
 Json with_builtin_role(Json settings, const std::string& voice);

@@ -59,14 +59,13 @@ private:
     std::uint64_t m_frames = 0;
 };
 
-// Up to 15 seconds of the speaker's turns, one after the other. False when they say too little.
+// Up to 15 seconds of the speaker's speech, one part after the other. False when there is too little.
 Result<bool> extract_speaker_audio(const SpeakerVoiceRequest& request, const fs::path& target,
                                    std::stop_token stop)
 {
     double total = 0;
-    for (const SpeakerTurn& turn : request.turns)
-        if (turn.speaker == request.speaker)
-            total += std::max(0.0, turn.end - turn.start);
+    for (const SoundSpan& part : request.speech)
+        total += std::max(0.0, part.end - part.start);
     if (total < SHORTEST) {
         log_warn(LOG, "[Diarize Native] Speaker '{}' total duration {:.2f}s < min {:.2f}s", request.speaker,
                  total, SHORTEST);
@@ -75,25 +74,22 @@ Result<bool> extract_speaker_audio(const SpeakerVoiceRequest& request, const fs:
     const SourceAudio source = TRY(SourceAudio::open(request.source_audio, stop));
     constexpr std::size_t MOST = static_cast<std::size_t>(LONGEST * RATE);
     std::vector<float> samples;
-    for (const SpeakerTurn& turn : request.turns) {
-        if (turn.speaker != request.speaker || turn.end <= turn.start)
-            continue;
-        std::vector<float> heard = TRY(source.read(turn.start, std::min(turn.end, turn.start + LONGEST)));
+    for (const SoundSpan& part : request.speech) {
+        std::vector<float> heard = TRY(source.read(part.start, std::min(part.end, part.start + LONGEST)));
         samples.insert(samples.end(), heard.begin(), heard.end());
         if (samples.size() >= MOST)
             break;
     }
-    if (samples.empty()) {
+    samples.resize(std::min(samples.size(), MOST));
+    if (is_silent(samples, RATE)) { // an engine would make up a voice
         log_warn(LOG, "[Diarize Native] No audio found for speaker '{}'", request.speaker);
         return false;
     }
-    samples.resize(std::min(samples.size(), MOST));
     float peak = 0;
     for (float sample : samples)
         peak = std::max(peak, std::abs(sample));
-    if (peak > 0)
-        for (float& sample : samples)
-            sample *= PEAK / peak;
+    for (float& sample : samples)
+        sample *= PEAK / peak;
     WavWriter writer = TRY(
         WavWriter::create(target, {.sample_rate = RATE, .bits_per_sample = 32, .kind = SampleKind::Float}));
     TRY(writer.write(samples));

@@ -11,14 +11,13 @@
 #include "base/json.h"
 #include "base/result.h"
 #include "speakers/gender_native.h"
-#include "speakers/speaker.h"
 
 struct SpeakerVoiceRequest {
     std::filesystem::path project_folder;
     std::string speaker;
     std::string file_name;              // of the speaker's recording; see speaker_file_names()
     std::filesystem::path source_audio; // where they are heard
-    std::span<const SpeakerTurn> turns; // of all speakers
+    std::vector<SoundSpan> speech;      // when
     std::string language;               // that will be spoken
     Json settings;                      // of the project
     bool clone = true;                  // false: a built-in role

@@ -287,6 +287,10 @@ TEST_CASE_FIXTURE(SpokenFilm, "Speakers who say too little to be imitated are na
         return *check_clone_references(id);
     };
     const Json clone{{"role", "__clone__"}};
+    CHECK(silent({{"B", clone}}).empty());                          // whom nobody has heard, but the user
+    for (const char* file : {"srt/original.srt", "srt/target.srt"}) // twice 0.4 s
+        write(file, replace_all(replace_all(read(file), "--> 00:00:04,000", "--> 00:00:02,400"),
+                                "--> 00:00:06,000", "--> 00:00:04,400"));
     CHECK(silent({{"A", clone}, {"B", clone}, {"B__MALE", clone}, {"C", {{"role", "en-anna"}}}}) ==
           std::vector<std::string>{"B"});
     CHECK(silent(nullptr) == std::vector<std::string>{"B"}); // says lines, and everybody is cloned

@@ -3,6 +3,7 @@
 #include "pipeline/voice_groups.h"
 #include "run_fixture.h"
 #include "speech/fixtures.h"
+#include "voices/system_roles.h"
 
 using namespace std::chrono_literals;
 
@@ -104,6 +105,7 @@ TEST_CASE("Which voice a speaker gets")
              Case{"null", 0, true, "MUTE", "", "project"},
              Case{"null", 1, true, "UNKNOWN", "", "project"},
              Case{"null", 1, true, "MUTE", "ERR_CLONE_REFERENCE_MISSING", ""},
+             Case{R"({"role": "en|gone"})", 1, true, "A", "ERR_OWN_VOICE_MISSING", ""}, // deleted since
              Case{R"({"role": "BV700"})", 1, true, "A", "ERR_BYTEDANCE_VOICE_REQUIRES_PROFESSIONAL", ""},
          }) {
         CAPTURE(assigned);
@@ -134,18 +136,104 @@ TEST_CASE("Which voice a speaker gets")
         else
             CHECK(entry == *parse_json(assigned));
     }
+}
 
-    // A built-in voice has the gender of most turns, whatever the first and longest one sounds like.
-    RunFixture project(Json{{"voice_clone_mode", 0}, {"original_lang", "fr"}, {"target_language", "en"}});
-    fs::create_directories(project.folder / "voice");
-    ffmpeg({"-f", "lavfi", "-i", "sine=220:d=6", "-f", "lavfi", "-i", "sine=110:d=4", "-filter_complex",
-            "[0][1]concat=n=2:v=0:a=1", (project.folder / "voice/vocals.wav").string()});
-    analysis.turns = {{0, 6, "A"}, {6, 8, "A"}, {8, 10, "A"}};
-    const Json record = project.record();
-    finder.own_or_role = [](const SpeakerVoiceRequest& request, std::stop_token) {
-        return Result<std::optional<SpeakerVoice>>(
-            SpeakerVoice{"role", std::string(gender_text(request.gender))});
+namespace {
+
+// A film of lines of two seconds: "m" and "f" are tones as low and as high as those voices.
+struct HeardFilm {
+    RunFixture project{Json{{"voice_clone_mode", 0}, {"original_lang", "fr"}, {"target_language", "en"}}};
+    std::vector<SrtCue> cues;
+    SpeakerAnalysis analysis;
+    VoiceFinder finder;
+
+    // `recognized` and `corrected`: a speaker for each line.
+    HeardFilm(std::string_view voices, std::string_view recognized, std::string_view corrected)
+    {
+        fs::create_directories(project.folder / "voice");
+        fs::create_directories(project.folder / "srt");
+        std::string sound;
+        for (std::size_t i = 0; i < voices.size(); ++i) {
+            const int index = static_cast<int>(i) + 1;
+            cues.push_back({.index = index, .start = i * 2s, .end = index * 2s, .text = "x"});
+            sound += fmt::format("{}lt(t,{})*{}*", i ? "+" : "", index * 2, voices[i] == 'm' ? 110 : 220);
+            sound += fmt::format("gte(t,{})", i * 2);
+            analysis.recognized_lines.push_back({i * 2.0, i * 2.0 + 2, std::string(1, recognized[i])});
+            analysis.segment_speakers[std::to_string(index)] = corrected[i];
+        }
+        analysis.turns = analysis.recognized_lines;
+        ffmpeg({"-f", "lavfi", "-i",
+                fmt::format("aevalsrc='0.5*sin(2*PI*t*({}))':d={}", sound, voices.size() * 2),
+                (project.folder / "voice/vocals.wav").string()});
+        for (const char* name : {"srt/original.srt", "srt/target.srt"})
+            write_srt_file(project.folder / name, cues).value();
+        save_speaker_analysis(project.folder, analysis).value();
+        finder.own_or_role = [](const SpeakerVoiceRequest& request, std::stop_token) {
+            return Result<std::optional<SpeakerVoice>>(
+                SpeakerVoice{"role", "en-" + std::string(gender_text(request.gender))});
+        };
+        finder.role = [](auto&&, auto&&, auto&&, std::string_view gender, auto&&, auto&&) {
+            return std::optional(SpeakerVoice{gender, "en-" + std::string(gender)});
+        };
+        finder.recording_of_role = [](auto&&...) { return std::optional<fs::path>("role"); };
+    }
+
+    // "A: 1 2 en-male, B: 3 en-female"
+    std::string cast()
+    {
+        const Json record = project.record();
+        SpeakerVoices voices(project.folder, record, analysis, {}, finder);
+        const std::vector<VoiceGroup> groups = voices.group_lines(cues).value();
+        std::string cast;
+        for (const VoiceGroup& group : groups)
+            cast += fmt::format("{}{} {}", cast.empty() ? "" : ", ", told({group}),
+                                voices.choose(group.speaker, "file").value().value().voice);
+        voices.store(project.id);
+        return cast;
+    }
+};
+
+}
+
+TEST_CASE("A built-in voice fits whoever the user says speaks")
+{
+    CHECK(HeardFilm("mmff", "AABB", "AABB").cast() == "A: 1 2 en-male, B: 3 4 en-female");
+    CHECK(HeardFilm("mmff", "BBAA", "AABB").cast() == "A: 1 2 en-male, B: 3 4 en-female");
+    // A line moved from a man to a woman is hers, however low it is.
+    CHECK(HeardFilm("mmmf", "AAAB", "AABB").cast() == "A: 1 2 en-male, B: 3 4 en-female");
+
+    // Voices that an earlier dub chose for exchanged speakers go with the error.
+    HeardFilm film("mmff", "BBAA", "BBAA");
+    fs::create_directories(system_roles_dir() / "en");
+    write_file(system_roles_dir() / "en/metadata.json", R"({"roles": [
+        {"id": "male", "name": "", "gender": "male"}, {"id": "female", "name": "", "gender": "female"}]})")
+        .value();
+    CHECK(film.cast() == "B: 1 2 en-male, A: 3 4 en-female");
+    film.analysis.segment_speakers = {{"1", "A"}, {"2", "A"}, {"3", "B"}, {"4", "B"}};
+    save_speaker_analysis(film.project.folder, film.analysis).value();
+    CHECK(film.cast() == "A: 1 2 en-male, B: 3 4 en-female");
+    fs::remove_all(system_roles_dir() / "en");
+}
+
+TEST_CASE("Speakers are heard in their own lines")
+{
+    // "0-4 5-6": the seconds where A is heard, who says the cues 1 and 3 of two seconds each.
+    auto heard = [](std::vector<SpeakerTurn> turns, std::string_view speakers = "ABA") {
+        std::vector<SrtCue> cues;
+        std::vector<std::string> labels;
+        for (char speaker : speakers) {
+            labels.emplace_back(1, speaker);
+            const int index = static_cast<int>(labels.size());
+            cues.push_back({.index = index, .start = (index - 1) * 2s, .end = index * 2s, .text = "x"});
+        }
+        std::string spans;
+        for (const SoundSpan& span : find_speech("A", group_by_speaker(cues, labels), turns))
+            spans += fmt::format("{}{}-{}", spans.empty() ? "" : " ", span.start, span.end);
+        return spans;
     };
-    CHECK(SpeakerVoices(project.folder, record, analysis, {}, finder).choose("A", "file").value()->voice ==
-          "male");
+    CHECK(heard({}) == "0-2 4-6");
+    CHECK(heard({{0, 2, "B"}, {2, 4, "A"}, {4, 6, "B"}}) == "0-2 4-6");       // exchanged by the recognition
+    CHECK(heard({{0, 6, "C"}, {1, 1.5, "B"}}) == "0-1 1.5-2 4-6");            // somebody says "Yes" meanwhile
+    CHECK(heard({{0, 6, "C"}, {0.2, 1.1, "B"}, {4, 4.9, "B"}}) == "0-2 4-6"); // too little would be left
+    CHECK(heard({{0, 3, "A"}, {3, 6, "B"}}, "BBB") == "0-3");                 // who has lost their lines
 }

@@ -39,11 +39,12 @@ struct Dub {
         save_turns();
     }
 
-    void save_turns(std::vector<SpeakerTurn> turns = {{0, 4, "SPEAKER_00"}, {4, 12, "SPEAKER_01"}})
+    void save_turns(std::vector<SpeakerTurn> turns = {{0, 4, "SPEAKER_00"}, {4, 12, "SPEAKER_01"}},
+                    const std::string& first = "SPEAKER_00", const std::string& second = "SPEAKER_01")
     {
         SpeakerAnalysis analysis;
         analysis.turns = std::move(turns);
-        analysis.segment_speakers = {{"1", "SPEAKER_00"}, {"2", "SPEAKER_01"}, {"3", "SPEAKER_01"}};
+        analysis.segment_speakers = {{"1", first}, {"2", second}, {"3", second}};
         save_speaker_analysis(project.folder, analysis).value();
     }
 
@@ -109,6 +110,14 @@ TEST_CASE("Each speaker's lines are spoken with their own voice, where they belo
     CHECK(spoken() == before);
     CHECK(read_file(dub.voice / "target.wav").value() == track);
 
+    // The user knows better who speaks than the recognition, which had exchanged the two, or heard but one.
+    for (double change : {4, 12}) {
+        dub.save_turns({{0, change, "SPEAKER_00"}, {change, 12, "SPEAKER_01"}}, "SPEAKER_01", "SPEAKER_00");
+        dub.run().value();
+        CHECK(dub.pitch(0.3) == doctest::Approx(200).epsilon(0.15));
+        CHECK(dub.pitch(4.3) == doctest::Approx(400).epsilon(0.15));
+    }
+
     std::stop_source stop;
     stop.request_stop();
     CHECK(dub.run(stop.get_token()).error().contains("user cancelled"));
@@ -159,8 +168,12 @@ TEST_CASE("One voice speaks all lines")
 
     CHECK_FALSE(dub.project.hand_over.take<Shortcoming>());
 
-    // The user's own voice is gone: the dub is made all the same, and says so.
+    // The user's own voice is gone: nobody speaks in its place unasked.
     dub.project.set({{"voice_clone_mode", 0}, {"target_role", "fr|Ann"}});
+    CHECK(dub.run().error().starts_with("[ERR_OWN_VOICE_MISSING] "));
+    CHECK(can_speak(dub.project.record()).error().starts_with("[ERR_OWN_VOICE_MISSING] "));
+    // A built-in one that cannot be fetched: the dub is made all the same, and says so.
+    dub.project.set({{"target_role", "fr-ann"}});
     dub.run().value();
     CHECK(dub.project.hand_over.take<Shortcoming>()->message_id == "pipeline.tts_synthesis.voice_missing");
     dub.project.set({{"voice_clone_mode", 1}});

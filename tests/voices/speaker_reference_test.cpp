@@ -18,14 +18,12 @@ TEST_CASE("a speaker's own voice is cut out of the film")
     const fs::path film =
         make_media(home / "film.wav", "-f lavfi -i sine=440:d=30 -af volume=0:enable='lt(t,10)' "
                                       "-ar 48000 -ac 2");
-    const std::vector<SpeakerTurn> turns = {
-        {0, 0.9, "A"}, {0, 1, "B"}, {11, 12, "B"}, {12, 29, "C"}, {13, 13.9, "A/B"}};
     fs::create_directory(home / "project");
     SpeakerVoiceRequest request{.project_folder = home / "project",
                                 .speaker = "B",
                                 .file_name = "B",
                                 .source_audio = film,
-                                .turns = turns,
+                                .speech = {{0, 1}, {11, 12}},
                                 .language = "en",
                                 .clone = false};
     Result<std::optional<SpeakerVoice>> voice = run_voice_clone_step(request, {});
@@ -38,8 +36,9 @@ TEST_CASE("a speaker's own voice is cut out of the film")
     CHECK(recording->samples[40000] == 0);
     CHECK(std::ranges::max(recording->samples) == doctest::Approx(0.707 * 32767).epsilon(0.01));
 
-    for (auto [speaker, seconds] : {std::pair{"C", 15.0}, {"A", 0.0}, {"A/B", 0.0}}) {
-        request.speaker = request.file_name = speaker;
+    const std::vector<SoundSpan> speech = std::exchange(request.speech, {});
+    for (auto [part, seconds] : {std::pair{SoundSpan{12, 29}, 15.0}, {{13, 13.9}, 0.0}, {{2, 8}, 0.0}}) {
+        request.speech = {part}; // much, too little, and none that can be heard
         request.file_name = "X";
         REQUIRE(run_voice_clone_step(request, {}));
         CHECK(wav_duration_secs(home / "project/voice/speakers/X.wav").value_or(0) ==
@@ -52,7 +51,7 @@ TEST_CASE("a speaker's own voice is cut out of the film")
     REQUIRE(write_file(roles / "metadata.json",
                        R"({"roles": [{"id": "anna", "name": "Anna", "gender": "female"}]})"));
     REQUIRE(write_file(roles / "anna.wav", "x"));
-    request.speaker = "B";
+    request.speech = speech;
     voice = run_voice_clone_step(request, {});
     REQUIRE(voice);
     REQUIRE(*voice);

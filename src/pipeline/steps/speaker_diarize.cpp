@@ -115,8 +115,8 @@ Result<std::vector<SrtCue>> split_subtitles(const fs::path& subtitles, const std
     return split;
 }
 
-std::map<std::string, std::string> find_line_speakers(const std::vector<SrtCue>& lines,
-                                                      const Diarization& found, std::stop_token stop)
+std::vector<SpeakerTurn> find_line_speakers(const std::vector<SrtCue>& lines, const Diarization& found,
+                                            std::stop_token stop)
 {
     const DiarizationOutput& output = found.output;
     std::vector<std::string> labels = assign_temporal_speakers(lines, output.turns);
@@ -126,10 +126,12 @@ std::map<std::string, std::string> find_line_speakers(const std::vector<SrtCue>&
         labels = refine_segment_speakers(lines, output.turns, std::move(labels), *voiceprint);
     else
         log_warn(PIPELINE_LOG, "[Pipeline] Refine: {}, keeping temporal labels", voiceprint.error());
-    std::map<std::string, std::string> speakers;
-    for (std::size_t i = 0; i < lines.size(); i++)
-        speakers[std::to_string(i + 1)] = labels[i];
-    return speakers;
+    std::vector<SpeakerTurn> spoken;
+    for (std::size_t i = 0; i < lines.size(); i++) {
+        const SoundSpan span = span_of(lines[i]);
+        spoken.push_back({span.start, span.end, labels[i]});
+    }
+    return spoken;
 }
 
 }
@@ -148,8 +150,10 @@ Result<> run_speaker_diarize_step(const StepContext& context)
         .analyzed_at = local_rfc3339_text(),
         .source_audio = sound.file,
         .turns = turns,
-        .segment_speakers = find_line_speakers(lines, found, context.stop),
+        .recognized_lines = find_line_speakers(lines, found, context.stop),
     };
+    for (const SpeakerTurn& line : analysis.recognized_lines)
+        analysis.segment_speakers[std::to_string(analysis.segment_speakers.size() + 1)] = line.speaker;
     if (context.stop.stop_requested())
         return std::unexpected(user_cancelled_error());
     std::error_code ignored;

@@ -8,6 +8,7 @@
 #include "pipeline/log.h"
 #include "projects/project.h"
 #include "speakers/cue_speakers.h"
+#include "speakers/line_speakers.h"
 #include "voices/role_choice.h"
 #include "voices/routing.h"
 #include "voices/voice_reference.h"
@@ -15,6 +16,14 @@
 namespace {
 
 constexpr const char* VOICES = "speaker_voice_map";
+
+// Of most of them; unknown when there are as many of each.
+Gender main_gender(std::span<const Gender> heard)
+{
+    const auto males = std::ranges::count(heard, Gender::Male);
+    const auto females = std::ranges::count(heard, Gender::Female);
+    return males > females ? Gender::Male : females > males ? Gender::Female : Gender::Unknown;
+}
 
 }
 
@@ -33,6 +42,13 @@ SpeakerVoices::SpeakerVoices(fs::path project_folder, const Json& project, const
 Result<std::vector<VoiceGroup>> SpeakerVoices::group_lines(std::span<const SrtCue> cues)
 {
     std::vector<std::string> speakers = TRY(find_cue_speakers(m_folder, cues));
+    std::vector<std::string> people;
+    for (const std::string& speaker : speakers)
+        people.emplace_back(without_gender(speaker));
+    const std::vector<bool> corrected = find_corrected_cues(cues, people, m_analysis);
+    for (std::size_t i = 0; i < cues.size(); ++i)
+        if (corrected[i])
+            m_given.insert(cues[i].index);
     auto has_one_voice = [&](const std::string& speaker) {
         return !chosen_voice(m_project, speaker).empty();
     };
@@ -43,22 +59,29 @@ Result<std::vector<VoiceGroup>> SpeakerVoices::group_lines(std::span<const SrtCu
     for (VoiceGroup& group : groups)
         group.has_one_voice = has_one_voice(group.speaker);
     if (crosses_languages(m_project))
-        groups = separate_genders(std::move(groups), [&](std::span<const SrtCue> lines) {
-            std::vector<SoundSpan> stretches;
-            for (const SrtCue& cue : lines)
-                stretches.push_back({std::chrono::duration<double>(cue.start).count(),
-                                     std::chrono::duration<double>(cue.end).count()});
-            return m_ear.listen(stretches);
-        });
+        groups = separate_genders(std::move(groups),
+                                  [&](std::span<const SrtCue> lines) { return hear_genders(lines); });
     for (const VoiceGroup& group : groups)
         log_info(PIPELINE_LOG, "[Pipeline] Speaker {} has {} lines", group.speaker, group.cues.size());
+    m_groups = groups;
     return groups;
+}
+
+std::string SpeakerVoices::given_voice(const std::string& speaker)
+{
+    const std::string voice = voice_of_speaker(m_project, speaker);
+    if (voice.empty() || !chosen_voice(m_project, speaker).empty())
+        return voice;
+    // It was chosen by what the speaker's lines sounded like; the user may have given them others since.
+    const std::string gender = gender_of_role(voice);
+    const Gender heard = hear_gender(speaker);
+    return gender.empty() || heard == Gender::Unknown || gender == gender_text(heard) ? voice : "";
 }
 
 Result<std::optional<ChosenVoice>> SpeakerVoices::choose(const std::string& speaker,
                                                          const std::string& file_name)
 {
-    const std::string given = voice_of_speaker(m_project, speaker);
+    const std::string given = given_voice(speaker);
     const bool clone = given == CLONE_VOICE;
     if (!given.empty() && !clone)
         return TRY(use_given(speaker, given));
@@ -74,6 +97,7 @@ Result<std::optional<ChosenVoice>> SpeakerVoices::choose(const std::string& spea
 
 Result<ChosenVoice> SpeakerVoices::use_given(const std::string& speaker, const std::string& voice)
 {
+    TRY(check_own_voice(voice));
     if (!is_cloud_voice_value(voice))
         return ChosenVoice{voice,
                            m_finder.recording_of_role(m_folder, with_builtin_role(m_project, voice), m_stop)};
@@ -106,7 +130,7 @@ Result<std::optional<ChosenVoice>> SpeakerVoices::find_one(const std::string& sp
                                           .speaker = speaker,
                                           .file_name = file_name,
                                           .source_audio = film_voices(m_folder),
-                                          .turns = m_analysis.turns,
+                                          .speech = find_speech(speaker, m_groups, m_analysis.turns, m_given),
                                           .language = language,
                                           .settings = m_project,
                                           .clone = clone,
@@ -132,7 +156,7 @@ Result<std::optional<ChosenVoice>> SpeakerVoices::find_one(const std::string& sp
                          speaker);
 }
 
-std::vector<std::string> SpeakerVoices::voices_of_others(const std::string& speaker) const
+std::vector<std::string> SpeakerVoices::voices_of_others(const std::string& speaker)
 {
     std::vector<std::string> voices;
     for (const auto& [other, voice] : m_chosen)
@@ -140,27 +164,33 @@ std::vector<std::string> SpeakerVoices::voices_of_others(const std::string& spea
     if (const Json given = m_project.value(VOICES, Json()); given.is_object())
         for (const auto& [other, entry] : given.items())
             if (other != without_gender(speaker))
-                voices.push_back(voice_of_speaker(m_project, other));
+                voices.push_back(given_voice(other));
     return voices;
 }
 
-// What most of the speaker's turns sound like.
+// One speaker's lines. Those that the user gave them count as the others do, whatever they sound like.
+Result<std::vector<Gender>> SpeakerVoices::hear_genders(std::span<const SrtCue> cues)
+{
+    auto listen = [&](std::span<const SrtCue> lines) { return m_ear.listen(spans_of(lines)); };
+    std::vector<Gender> heard = TRY(listen(cues));
+    const Gender usual = main_gender(TRY(listen(telling_lines(cues, m_given))));
+    for (std::size_t i = 0; i < cues.size(); ++i)
+        if (m_given.contains(cues[i].index))
+            heard[i] = usual;
+    return heard;
+}
+
 Gender SpeakerVoices::hear_gender(const std::string& speaker)
 {
-    std::vector<SoundSpan> turns;
-    for (const SpeakerTurn& turn : m_analysis.turns)
-        if (turn.speaker == speaker)
-            turns.push_back({turn.start, turn.end});
-    const Result<std::vector<Gender>> heard = m_ear.listen(turns);
-    if (!heard) {
-        log_warn(PIPELINE_LOG, "[Pipeline] Speakers' genders cannot be heard: {}", heard.error());
+    if (const Gender known = gender_of_label(speaker); known != Gender::Unknown)
+        return known;
+    auto group = std::ranges::find(m_groups, speaker, &VoiceGroup::speaker);
+    if (group == m_groups.end())
         return Gender::Unknown;
-    }
-    const auto males = std::ranges::count(*heard, Gender::Male);
-    const auto females = std::ranges::count(*heard, Gender::Female);
-    log_info(PIPELINE_LOG, "[Pipeline] Speaker {} segment gender: {} male + {} female votes ({} segments)",
-             speaker, males, females, heard->size());
-    return males > females ? Gender::Male : females > males ? Gender::Female : Gender::Unknown;
+    const Result<std::vector<Gender>> heard = hear_genders(group->cues);
+    if (!heard)
+        log_warn(PIPELINE_LOG, "[Pipeline] Speakers' genders cannot be heard: {}", heard.error());
+    return heard ? main_gender(*heard) : Gender::Unknown;
 }
 
 void SpeakerVoices::store(const std::string& project_id) const
@@ -201,7 +231,7 @@ Result<std::optional<ChosenVoice>> voice_of_line(const fs::path& project_folder,
     for (std::size_t i = 0; i < groups.size(); ++i) {
         const std::string& speaker = groups[i].speaker;
         const bool speaks = std::ranges::find(groups[i].cues, index, &SrtCue::index) != groups[i].cues.end();
-        if (!speaks && !voice_of_speaker(project, speaker).empty())
+        if (!speaks && !voices.given_voice(speaker).empty())
             continue;
         // Also for those who speak earlier: what the dub gives them is no longer free.
         std::optional<ChosenVoice> chosen = TRY(voices.choose(speaker, names[i]));

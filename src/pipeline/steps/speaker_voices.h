@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -40,7 +41,11 @@ public:
     // Who speaks which of the dub's lines.
     Result<std::vector<VoiceGroup>> group_lines(std::span<const SrtCue> cues);
 
-    // Nothing: the speaker shares the project's one voice. `file_name`: see speaker_file_names().
+    // The voice that the speaker has already, from the user or from an earlier run; "": none.
+    std::string given_voice(const std::string& speaker);
+
+    // For those who say the lines above. Nothing: the speaker shares the project's one voice. `file_name`:
+    // see speaker_file_names().
     Result<std::optional<ChosenVoice>> choose(const std::string& speaker, const std::string& file_name);
 
     // Built-in voices that were given out here are the speakers' own from now on, until the user or another
@@ -51,7 +56,8 @@ private:
     Result<ChosenVoice> use_given(const std::string& speaker, const std::string& voice);
     Result<std::optional<ChosenVoice>> find_one(const std::string& speaker, const std::string& file_name,
                                                 bool clone);
-    std::vector<std::string> voices_of_others(const std::string& speaker) const;
+    std::vector<std::string> voices_of_others(const std::string& speaker);
+    Result<std::vector<Gender>> hear_genders(std::span<const SrtCue> cues);
     Gender hear_gender(const std::string& speaker);
 
     fs::path m_folder;
@@ -60,6 +66,8 @@ private:
     std::stop_token m_stop;
     VoiceFinder m_finder;
     FilmEar m_ear;
+    std::vector<VoiceGroup> m_groups;
+    std::set<int> m_given;                       // cues that the user gave to another speaker
     std::map<std::string, std::string> m_chosen; // by speaker
 };
 

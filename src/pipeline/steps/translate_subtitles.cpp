@@ -12,6 +12,7 @@
 #include "pipeline/steps/steps.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
+#include "speakers/cue_speakers.h"
 #include "translation/gender_split.h"
 #include "translation/source_language.h"
 #include "translation/translate.h"
@@ -136,7 +137,13 @@ SplitLines split_shared_lines(const StepContext& context, const Languages& langu
         return {std::move(lines)};
     std::vector<PresplitPlan> plans =
         detect_gender_for_presplit(lines, **speakers, film_voices(context.project_dir), context.stop);
-    std::erase_if(plans, [&](const PresplitPlan& plan) { return find_own(own, lines[plan.position]); });
+    std::vector<std::string> labels;
+    for (const SrtCue& line : lines)
+        labels.push_back((*speakers)->speaker_of(line.index));
+    const std::vector<bool> corrected = find_corrected_cues(lines, labels, **speakers);
+    std::erase_if(plans, [&](const PresplitPlan& plan) { // what the user said of a line holds
+        return corrected[plan.position] || find_own(own, lines[plan.position]);
+    });
     std::vector<std::vector<SrtCue>> parts(lines.size());
     std::size_t count = lines.size();
     for (const PresplitPlan& plan : plans) {
