@@ -1,10 +1,7 @@
 #include "speakers/gender_native.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <complex>
-#include <numbers>
 #include <numeric>
 
 #include "base/files.h"
@@ -28,64 +25,23 @@ constexpr float VOICED_FROM = 0.3F;   // how alike a frame must be to itself one
 // A multiple of the true period fits as well as the period itself: only a clearly better one replaces it.
 constexpr float CLEARLY_BETTER = 1.1F;
 
-using Complex = std::complex<float>;
-
-class FourierTransform
-{
-public:
-    explicit FourierTransform(std::size_t size) : m_turns(size / 2), m_places(size) // a power of two
-    {
-        for (std::size_t i = 0; i < m_turns.size(); i++)
-            m_turns[i] = Complex(
-                std::polar(1.0, -2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(size)));
-        for (std::size_t i = 1; i < size; i++)
-            m_places[i] = m_places[i / 2] / 2 + (i % 2) * size / 2; // the bits of i, backwards
-    }
-    std::size_t size() const { return m_places.size(); }
-
-    void run(std::span<Complex> values) const
-    {
-        for (std::size_t i = 0; i < size(); i++)
-            if (i < m_places[i])
-                std::swap(values[i], values[m_places[i]]);
-        for (std::size_t half = 1; half < size(); half *= 2)
-            for (std::size_t begin = 0; begin < size(); begin += 2 * half)
-                for (std::size_t i = begin; i < begin + half; i++) {
-                    Complex other = values[i + half] * m_turns[(i - begin) * (size() / 2 / half)];
-                    values[i + half] = values[i] - other;
-                    values[i] += other;
-                }
-    }
-
-private:
-    std::vector<Complex> m_turns;
-    std::vector<std::size_t> m_places;
-};
-
 // Finds the pitch of one frame: the shift by which it is most like itself.
 class PitchFinder
 {
 public:
     explicit PitchFinder(std::uint32_t sample_rate)
         : m_rate(sample_rate), m_frame(std::size_t{sample_rate} * 40 / 1000),
-          m_transform(std::bit_ceil(std::max<std::size_t>(2 * m_frame, 2))), m_buffer(m_transform.size()),
           m_shortest_lag(static_cast<std::size_t>(sample_rate / HIGHEST_F0)),
-          m_longest_lag(
-              std::min(m_transform.size() / 2 - 1, static_cast<std::size_t>(sample_rate / LOWEST_F0)))
+          m_longest_lag(static_cast<std::size_t>(sample_rate / LOWEST_F0))
     {}
     std::size_t frame_length() const { return m_frame; }
 
     // In Hz; nothing for silence and for sounds without a pitch.
-    std::optional<double> find(std::span<const float> frame)
+    std::optional<double> find(std::span<const float> frame) const
     {
-        float energy = 0, peak = 0;
-        for (float sample : frame) {
-            energy += sample * sample;
-            peak = std::max(peak, std::abs(sample));
-        }
+        const float energy = likeness_to_itself(frame, 0);
         if (std::sqrt(energy / static_cast<float>(frame.size())) < SILENT_BELOW)
             return {};
-        correlate(frame, peak);
 
         float best = -std::numeric_limits<float>::infinity();
         std::size_t best_lag = m_shortest_lag;
@@ -94,34 +50,27 @@ public:
             float overlap = 1 - static_cast<float>(lag) / static_cast<float>(m_frame);
             if (overlap <= 0)
                 break;
-            float likeness = m_buffer[lag].real() / overlap;
+            float likeness = likeness_to_itself(frame, lag) / overlap;
             if (likeness > best * CLEARLY_BETTER) {
                 best = likeness;
                 best_lag = lag;
             }
         }
-        if (best_lag == 0 || best < VOICED_FROM * m_buffer[0].real())
+        if (best_lag == 0 || best < VOICED_FROM * energy)
             return {};
         double f0 = m_rate / static_cast<double>(best_lag);
         return f0 >= LOWEST_F0 && f0 <= HIGHEST_F0 ? std::optional(f0) : std::nullopt;
     }
 
 private:
-    // Leaves in the buffer how alike the frame is to itself, by shift.
-    void correlate(std::span<const float> frame, float peak)
+    static float likeness_to_itself(std::span<const float> frame, std::size_t lag)
     {
-        std::ranges::fill(m_buffer, Complex());
-        std::ranges::transform(frame, m_buffer.begin(), [&](float sample) { return Complex(sample / peak); });
-        m_transform.run(m_buffer);
-        for (Complex& value : m_buffer)
-            value = std::norm(value);
-        m_transform.run(m_buffer); // of a power spectrum, the way back is the way there
+        return std::inner_product(frame.begin() + static_cast<std::ptrdiff_t>(lag), frame.end(),
+                                  frame.begin(), 0.0F);
     }
 
     double m_rate;
     std::size_t m_frame;
-    FourierTransform m_transform; // at least two frames long, so that the end does not meet the beginning
-    std::vector<Complex> m_buffer;
     std::size_t m_shortest_lag, m_longest_lag;
 };
 
