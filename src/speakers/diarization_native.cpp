@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <memory>
+#include <span>
 
 #include "base/child_job.h"
 #include "base/error_text.h"
@@ -61,11 +62,15 @@ void print_line(fmt::format_string<Values...> line, Values&&... values)
     std::fflush(stdout);
 }
 
-// The library ends the whole program when it hears a voice in a window that reaches past the sound's end.
-// Whole seconds leave no such window.
-void fill_last_second(std::vector<float>& samples)
+// The library's memory grows with the square of the sound's length: a film is heard in parts of about an
+// hour. It ends the whole program when it hears a voice in a window that reaches past the sound's end. Whole
+// seconds leave no such window.
+std::size_t part_length(std::size_t sample_count)
 {
-    samples.resize((samples.size() + SAMPLE_RATE - 1) / SAMPLE_RATE * SAMPLE_RATE);
+    constexpr std::size_t HOUR = 3600;
+    const std::size_t seconds = (sample_count + SAMPLE_RATE - 1) / SAMPLE_RATE;
+    const std::size_t parts = std::max<std::size_t>((seconds + HOUR / 2) / HOUR, 1);
+    return std::max<std::size_t>((seconds + parts - 1) / parts, 1) * SAMPLE_RATE;
 }
 
 void end_with_the_sound(std::vector<SpeakerTurn>& turns, double duration)
@@ -75,8 +80,46 @@ void end_with_the_sound(std::vector<SpeakerTurn>& turns, double duration)
         turn.end = std::min(turn.end, duration);
 }
 
-// The library cannot be stopped, so it works in a process that can. This one prints its progress in percent,
-// a line for each step, then the turns: start, end, speaker.
+// Prints its progress in percent, a line for each step, then the turns: start, end, speaker. A speaker has
+// another number in each part. False when the library fails.
+bool print_turns(const SherpaOnnxOfflineSpeakerDiarization* diarizer, std::span<const float> samples)
+{
+    struct Part {
+        std::size_t first = 0, size = 0, total = 0; // in samples
+    };
+    auto report = [](std::int32_t done, std::int32_t total, void* argument) -> std::int32_t {
+        const Part& part = *static_cast<Part*>(argument);
+        print_line("{}", (part.first + part.size * done / std::max(total, 1)) * 100 / part.total);
+        return 0;
+    };
+    const std::size_t length = part_length(samples.size());
+    int speakers = 0;
+    for (Part part{.total = samples.size()}; part.first < samples.size(); part.first += length) {
+        part.size = std::min(length, samples.size() - part.first);
+        std::vector<float> sound(length);
+        std::ranges::copy(samples.subspan(part.first, part.size), sound.begin());
+        Outcome outcome = call_sherpa_onnx([&] {
+            return Outcome(SherpaOnnxOfflineSpeakerDiarizationProcessWithCallback(
+                diarizer, sound.data(), static_cast<std::int32_t>(sound.size()), report, &part));
+        });
+        if (!outcome)
+            return false;
+        const int count = SherpaOnnxOfflineSpeakerDiarizationResultGetNumSegments(outcome.get());
+        Segments segments(
+            count < 1 ? nullptr : SherpaOnnxOfflineSpeakerDiarizationResultSortByStartTime(outcome.get()));
+        const double start = static_cast<double>(part.first) / SAMPLE_RATE;
+        const int earlier_speakers = speakers;
+        for (int i = 0; segments && i < count; i++) {
+            const auto& turn = segments.get()[i];
+            print_line("{} {} {}", start + to_milliseconds(turn.start), start + to_milliseconds(turn.end),
+                       earlier_speakers + turn.speaker);
+            speakers = std::max(speakers, earlier_speakers + turn.speaker + 1);
+        }
+    }
+    return true;
+}
+
+// The library cannot be stopped, so it works in a process that can.
 constexpr int UNUSABLE_MODEL = 2;
 int find_turns(const std::vector<std::string>& arguments)
 {
@@ -87,26 +130,7 @@ int find_turns(const std::vector<std::string>& arguments)
     if (!diarizer)
         return UNUSABLE_MODEL;
     Result<std::vector<float>> samples = load_analysis_row(request.audio, SAMPLE_RATE);
-    if (!samples)
-        return 1;
-    fill_last_second(*samples);
-    auto report = [](std::int32_t done, std::int32_t total, void*) -> std::int32_t {
-        print_line("{}", 100 * done / std::max(total, 1));
-        return 0;
-    };
-    Outcome outcome = call_sherpa_onnx([&] {
-        return Outcome(SherpaOnnxOfflineSpeakerDiarizationProcessWithCallback(
-            diarizer.get(), samples->data(), static_cast<std::int32_t>(samples->size()), report, nullptr));
-    });
-    if (!outcome)
-        return 1;
-    const int count = SherpaOnnxOfflineSpeakerDiarizationResultGetNumSegments(outcome.get());
-    Segments segments(count < 1 ? nullptr
-                                : SherpaOnnxOfflineSpeakerDiarizationResultSortByStartTime(outcome.get()));
-    for (int i = 0; segments && i < count; i++)
-        print_line("{} {} {}", to_milliseconds(segments.get()[i].start),
-                   to_milliseconds(segments.get()[i].end), segments.get()[i].speaker);
-    return 0;
+    return samples && print_turns(diarizer.get(), *samples) ? 0 : 1;
 }
 const ChildJob FIND_TURNS("find-turns", find_turns);
 
@@ -163,11 +187,12 @@ Result<DiarizationOutput> diarize(const DiarizationRequest& request, const Media
     log_info(LOG, "[Diarize Native] Detected {} speakers, {} segments", count_speakers(output.turns),
              output.turns.size());
 
-    if (!request.speaker_count) {
+    if (!request.speaker_count || part_length(output.samples.size()) < output.samples.size()) {
         auto voiceprint =
             load_speaker_embedding(request.embedding_model, output.samples, output.sample_rate, stop);
         output.turns = regroup_speakers(
-            std::move(output.turns), voiceprint ? *voiceprint : [](double, double) { return std::nullopt; });
+            std::move(output.turns), voiceprint ? *voiceprint : [](double, double) { return std::nullopt; },
+            request.speaker_count);
     }
     const std::size_t speakers = count_speakers(output.turns);
     progress(100, fmt::format("Complete, detected {} speakers", speakers));

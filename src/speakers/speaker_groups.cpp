@@ -80,7 +80,7 @@ struct Match {
     bool is_pairwise = false;
 };
 
-std::optional<Match> find_most_alike(const std::vector<Group>& groups)
+std::optional<Match> find_most_alike(const std::vector<Group>& groups, bool must_be_alike)
 {
     std::vector<Voiceprint> voices;
     std::ranges::transform(groups, std::back_inserter(voices), voice_of);
@@ -91,16 +91,19 @@ std::optional<Match> find_most_alike(const std::vector<Group>& groups)
             match.is_pairwise = std::min(seconds_of(groups[i]), seconds_of(groups[j])) >= WELL_KNOWN;
             match.score = match.is_pairwise ? mean_pairwise_similarity(groups[i], groups[j])
                                             : cosine_similarity(voices[i], voices[j]);
-            if (match.score >= (match.is_pairwise ? ALIKE_PAIRWISE : ALIKE) &&
+            if ((!must_be_alike || match.score >= (match.is_pairwise ? ALIKE_PAIRWISE : ALIKE)) &&
                 (!best || match.score > best->score))
                 best = match;
         }
     return best;
 }
 
-void merge_alike(std::vector<Group>& groups)
+void merge_alike(std::vector<Group>& groups, std::optional<int> count)
 {
-    while (auto match = find_most_alike(groups)) {
+    while (!count || std::cmp_greater(groups.size(), *count)) {
+        const std::optional<Match> match = find_most_alike(groups, !count);
+        if (!match)
+            return;
         Group &one = groups[match->one], &other = groups[match->other];
         log_info(LOG, "[Diarize Native] Re-cluster merge: {} + {} ({} cos {:.3f}, speech {:.1f}s/{:.1f}s)",
                  one[0].label, other[0].label, match->is_pairwise ? "mean pairwise" : "group", match->score,
@@ -156,7 +159,8 @@ void label_by_speaking_time(std::vector<SpeakerTurn>& turns, const std::vector<s
 }
 
 // False, with the turns as they were, when too few voices can be compared.
-bool recluster_by_embeddings(std::vector<SpeakerTurn>& turns, const VoiceprintOf& voiceprint)
+bool recluster_by_embeddings(std::vector<SpeakerTurn>& turns, const VoiceprintOf& voiceprint,
+                             std::optional<int> count)
 {
     if (turns.size() < 2)
         return false;
@@ -173,7 +177,7 @@ bool recluster_by_embeddings(std::vector<SpeakerTurn>& turns, const VoiceprintOf
     }
     const std::size_t raw_count = count_speakers(turns);
     std::vector<Group> groups = collect_voices(turns, prints);
-    merge_alike(groups);
+    merge_alike(groups, count);
     label_by_speaking_time(turns, assign_turns(turns, prints, groups), groups.size());
     log_info(LOG,
              "[Diarize Native] Acoustic re-clustering: {} raw clusters → {} speakers (min_reliable={:.1f}s, "
@@ -247,9 +251,10 @@ std::size_t count_speakers(const std::vector<SpeakerTurn>& turns)
     return labels.size();
 }
 
-std::vector<SpeakerTurn> regroup_speakers(std::vector<SpeakerTurn> turns, const VoiceprintOf& voiceprint)
+std::vector<SpeakerTurn> regroup_speakers(std::vector<SpeakerTurn> turns, const VoiceprintOf& voiceprint,
+                                          std::optional<int> count)
 {
-    if (!recluster_by_embeddings(turns, voiceprint))
+    if (!recluster_by_embeddings(turns, voiceprint, count))
         merge_small_speakers(turns);
     return turns;
 }

@@ -62,6 +62,17 @@ TEST_CASE("Twenty voices stay twenty speakers, however often each speaks")
     CHECK(grouped[3].speaker == grouped[63].speaker);
 }
 
+TEST_CASE("As many speakers as the user says, however alike they are")
+{
+    // Two halves of a film, each with its own labels.
+    const std::vector<SpeakerTurn> turns = {
+        {0, 20, "SPEAKER_00"}, {20, 30, "SPEAKER_01"}, {30, 45, "SPEAKER_02"}, {45, 60, "SPEAKER_03"}};
+    const VoiceprintOf voices = voices_at({{0, 0}, {20, 30}, {30, 31}, {45, 100}});
+    CHECK(count_speakers(regroup_speakers(turns, voices)) == 2);
+    CHECK(labels_of(regroup_speakers(turns, voices, 3)) ==
+          std::vector<std::string>{"SPEAKER_01", "SPEAKER_00", "SPEAKER_00", "SPEAKER_02"});
+}
+
 TEST_CASE("Turns too short to know their voice follow the nearest; the mistaken label is put right")
 {
     const std::vector<SpeakerTurn> turns = {{0, 10, "SPEAKER_00"},    {10, 40, "SPEAKER_01"},
