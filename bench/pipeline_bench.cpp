@@ -47,9 +47,8 @@ void process_by_hand(const fs::path& film, const fs::path& models, const fs::pat
                      const fs::path& folder)
 {
     ffmpeg({"-i", film, "-vn", "-acodec", "pcm_s16le", folder / "sound.wav"});
-    transcribe_with_whisper({folder / "sound.wav", folder / "a.srt", "en", "base", models}, [](int, auto) {},
-                            {})
-        .value();
+    const Speech speech = load_speech(folder / "sound.wav", {}).value();
+    recognize_with_whisper(speech, {"en", "base", models}, [](int) {}, {}).value();
     for (int frame = 1; frame <= 12; frame++) // to see where the subtitles disturb least
         ffmpeg({"-ss", std::to_string(frame * 180 / 13), "-i", film, "-frames:v", "1", "-update", "1",
                 folder / "frame.ppm"});

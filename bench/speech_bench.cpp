@@ -1,9 +1,8 @@
-// Transcription through the program against whisper.cpp's own tool: the same sound, threads and model. The
+// Transcription through the program against whisper.cpp's own tool: the same sound and model. The
 // model is as large as Whisper's "base", but says one known sentence.
 #include <algorithm>
 #include <chrono>
 #include <functional>
-#include <thread>
 
 #include <fmt/format.h>
 
@@ -39,8 +38,12 @@ int main()
     run({"/usr/bin/python3", source / "tests/speech/make_whisper_model.py", model, "en", " Hello world", "11",
          "512", "6"});
 
-    int threads = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) * 2 / 3, 2, 4);
-    WhisperRequest request{sound, folder / "ours.srt", "auto", "base", folder};
+    auto transcribe = [&] {
+        const Speech speech = load_speech(sound, {}).value();
+        const Recognition heard =
+            recognize_with_whisper(speech, {"auto", "base", folder}, [](int) {}, {}).value();
+        write_recognition(folder / "ours.srt", speech, heard, "auto").value();
+    };
     std::vector<std::string> tool = {source / "third_party/whisper-tool/bin/whisper-cli",
                                      "-m",
                                      model,
@@ -48,12 +51,9 @@ int main()
                                      sound,
                                      "-l",
                                      "auto",
-                                     "-t",
-                                     std::to_string(threads),
                                      "-bs",
                                      "5",
                                      "-ng",
-                                     "-nfa",
                                      "-sns",
                                      "-np",
                                      "-osrt",
@@ -61,8 +61,7 @@ int main()
                                      folder / "tool"};
     double ours = 1e9, reference = 1e9;
     for (int round = 0; round < 5; round++) {
-        ours = std::min(
-            ours, seconds_for([&] { (void)transcribe_with_whisper(request, [](int, auto) {}, {}).value(); }));
+        ours = std::min(ours, seconds_for(transcribe));
         reference = std::min(reference, seconds_for([&] { run(tool); }));
     }
     fmt::print("program {:.2f} s, tool {:.2f} s: {:.2f} times\n{}{}", ours, reference, ours / reference,

@@ -94,6 +94,11 @@ std::optional<fs::path> find_tool_output(const Json& record, const fs::path& pro
     return {};
 }
 
+std::string chosen_language(const Json& record)
+{
+    return language_among(record, {"source_language"});
+}
+
 std::string spoken_language(const Json& record)
 {
     return language_among(record, {"original_lang", "source_language"});

@@ -41,6 +41,8 @@ std::optional<fs::path> find_tool_output(const Json& record, const fs::path& pro
 
 // ---- Languages: a code such as "ja" or "zh-TW"; empty when not known ----
 
+// Of the film, as the user said; empty when recognition is to find out.
+std::string chosen_language(const Json& record);
 // Of the film: as it was heard, else as the user said.
 std::string spoken_language(const Json& record);
 // Of the dub and its subtitles. A remix speaks the film's own language.

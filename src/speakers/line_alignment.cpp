@@ -4,7 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "speech/simplified_chinese.h"
+#include "language/chinese.h"
 
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;

@@ -25,7 +25,7 @@ struct EmotionRequest {
     std::filesystem::path audio;
     std::filesystem::path subtitles;
     std::filesystem::path model_dir;
-    std::shared_ptr<const SenseVoiceRecognizer> recognizer; // null: loaded from the folder
+    std::shared_ptr<SenseVoiceRecognizer> recognizer; // null: loaded from the folder
 };
 
 // One record for each line, in their order. Blocks.

@@ -10,8 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/result.h"
-#include "media/ffmpeg.h"
+#include "speech/recognition.h"
 
 struct SherpaOnnxOfflineRecognizer;
 
@@ -29,7 +28,7 @@ struct SenseVoiceRawResult {
 class SenseVoiceRecognizer
 {
 public:
-    static Result<std::shared_ptr<const SenseVoiceRecognizer>> create(const std::filesystem::path& model_dir);
+    static Result<std::shared_ptr<SenseVoiceRecognizer>> create(const std::filesystem::path& model_dir);
     ~SenseVoiceRecognizer();
     SenseVoiceRecognizer(const SenseVoiceRecognizer&) = delete;
     SenseVoiceRecognizer& operator=(const SenseVoiceRecognizer&) = delete;
@@ -42,21 +41,10 @@ private:
     const SherpaOnnxOfflineRecognizer* m_handle;
 };
 
-struct SenseVoiceRequest {
-    std::filesystem::path input;  // sound or video; only a WAV file is cut at its pauses
-    std::filesystem::path output; // the SRT file; asr_raw.json goes beside it
-    std::filesystem::path model_dir;
-    std::optional<std::filesystem::path> vad_model; // Silero; without it the sound is cut every 20 s
-};
-
-struct SenseVoiceOutput {
-    std::string language;     // heard most; "zh" also for Cantonese
-    std::string raw_language; // as the model named it
-    std::shared_ptr<const SenseVoiceRecognizer> recognizer;
-};
-
-// Blocks.
-Result<SenseVoiceOutput> transcribe_with_sensevoice(const SenseVoiceRequest& request,
-                                                    const MediaProgress& progress, std::stop_token stop);
+// Blocks. `vad_model` is Silero, which finds the pauses to cut long sound at, in a WAV file; without it the
+// sound is cut every 20 s.
+Result<Recognition> recognize_with_sensevoice(const Speech& speech, const SenseVoiceRecognizer& recognizer,
+                                              const std::optional<std::filesystem::path>& vad_model,
+                                              const RecognitionProgress& progress, std::stop_token stop);
 
 std::string_view clean_sense_voice_tag(std::string_view tag); // "<|en|>" gives "en"

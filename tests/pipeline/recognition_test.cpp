@@ -9,7 +9,7 @@
 
 namespace {
 
-struct Recognition {
+struct RecognitionRun {
     RunFixture project;
     fs::path audio = project.sources / "a.wav", subtitles = project.sources / "a.srt";
 
@@ -40,7 +40,7 @@ TEST_CASE("The engine that fits the language hears the speech")
 {
     ::setenv("LUMASTRA_MODEL_HUB_URL", "http://127.0.0.1:9", 1);
     ::setenv("LUMASTRA_MODEL_HUB_MIRROR_URL", "http://127.0.0.1:9", 1);
-    Recognition recognition;
+    RecognitionRun recognition;
     ffmpeg({"-i", SPEECH, "-t", "4", recognition.audio});
     struct Case {
         const char *hint, *sensevoice_hears, *language, *text;
@@ -48,6 +48,7 @@ TEST_CASE("The engine that fits the language hears the speech")
     for (auto [hint, sensevoice_hears, language, text] : {
              Case{"en", "zh", "en", "To the moon"},
              Case{"zh-CN", "en", "en", "月"}, // what it was asked for stands
+             Case{"zh-TW", "zh", "zh-TW", "月球"},
              Case{"auto", "zh", "zh", "月球"},
              Case{"auto", "en", "en", "To the moon"},
          }) {
@@ -83,14 +84,15 @@ TEST_CASE("A remix that is recognised anew forgets what was made of its old line
     CHECK(!path_exists(srt / "target.srt"));
     CHECK(!path_exists(srt / "gender_split_map.json"));
     CHECK(project.record()["original_lang"] == "zh");
-    CHECK(project.hand_over.take<SenseVoiceOutput>()); // for the step that hears feelings
+    CHECK(project.hand_over.take<SenseVoiceRecognizer>()); // for the step that hears feelings
 }
 
 TEST_CASE("What recognition is told about a project")
 {
     auto settings = resolve_asr_settings(
         {{"original_lang", "fr"}, {"source_language", "zh"}, {"whisper_model", "professional"}});
-    CHECK(settings.language_hint == "fr");
+    CHECK(settings.language_hint == "zh"); // what was heard before may have been a mistake
     CHECK(settings.whisper_model == "large-v3-turbo");
-    CHECK(resolve_asr_settings({{"original_lang", ""}}).language_hint == "auto");
+    CHECK(resolve_asr_settings({{"original_lang", "fr"}, {"source_language", "auto"}}).language_hint ==
+          "auto");
 }

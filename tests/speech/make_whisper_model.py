@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """make_whisper_model.py FILE LANGUAGE TEXT SECONDS [WIDTH LAYERS]
 
-Writes a Whisper model that hears the same in every sound: TEXT, for SECONDS at a time. Its layers do nothing;
-the position alone tells the next token. A real model's WIDTH and LAYERS make it work as long as that one.
+Writes a Whisper model that hears the same in every sound: TEXT, for SECONDS at a time, and English in silence.
+The position alone tells the next token, loudness the language. A real model's WIDTH and LAYERS make it work as long as that one.
 """
 import struct
 import sys
@@ -19,8 +19,9 @@ LANGUAGES = ["en", "zh"]
 
 # Where each of these stands, the next token is known: first the language, then the text between two times.
 TEXT_TOKEN = 1000
+LOUD = 9  # the place in the layers that tells of sound
 answers = {
-    0: FIRST_LANGUAGE + LANGUAGES.index(language),
+    0: FIRST_LANGUAGE,
     2: FIRST_TIME,
     3: TEXT_TOKEN,
     4: FIRST_TIME + round(float(seconds) / 0.02),
@@ -31,6 +32,7 @@ positions = np.zeros((TEXT_LENGTH, width))
 for place, (position, token) in enumerate(answers.items()):
     tokens[token, place] = 1
     positions[position, place] = 100
+tokens[FIRST_LANGUAGE + LANGUAGES.index(language), LOUD] = 1
 
 with open(file, "wb") as out:
     out.write(struct.pack("<12i", 0x67676D6C, VOCABULARY, SOUND_LENGTH, width, heads, layers,
@@ -48,19 +50,27 @@ with open(file, "wb") as out:
         out.write(struct.pack(f"<{values.ndim}i", *reversed(values.shape)))
         out.write(name.encode() + values.tobytes())
 
-    def weight(name, *shape):
-        tensor(name + ".weight", np.zeros(shape), half=len(shape) > 1)
+    def one_at(place, shape, value):
+        values = np.zeros(shape)
+        if place:
+            values[place] = value
+        return values
 
-    def bias(name, *shape):
-        tensor(name + ".bias", np.zeros(shape))
+    def weight(name, *shape, at=None, value=1):
+        tensor(name + ".weight", one_at(at, shape, value), half=len(shape) > 1)
+
+    def bias(name, *shape, at=None, value=1):
+        tensor(name + ".bias", one_at(at, shape, value))
 
     def attention(name):
+        listens = name.endswith("cross_attn")  # to where it is loudest
         weight(name + "_ln", width)
         bias(name + "_ln", width)
         for part in "query", "key", "value", "out":
-            weight(f"{name}.{part}", width, width)
+            weight(f"{name}.{part}", width, width, at=listens and part != "query" and (LOUD, LOUD),
+                   value=50 if part == "out" else 1)
             if part != "key":
-                bias(f"{name}.{part}", width)
+                bias(f"{name}.{part}", width, at=listens and part == "query" and LOUD, value=100)
 
     def block(name, *attentions):
         for part in attentions:
@@ -73,11 +83,11 @@ with open(file, "wb") as out:
         bias(name + ".mlp.2", width)
 
     tensor("encoder.positional_embedding", np.zeros((SOUND_LENGTH, width)))
-    weight("encoder.conv1", width, MELS, 3)
+    weight("encoder.conv1", width, MELS, 3, at=(LOUD, 0, 1))
     bias("encoder.conv1", width, 1)
-    weight("encoder.conv2", width, width, 3)
+    weight("encoder.conv2", width, width, 3, at=(LOUD, LOUD, 1))
     bias("encoder.conv2", width, 1)
-    weight("encoder.ln_post", width)
+    tensor("encoder.ln_post.weight", np.ones(width))
     bias("encoder.ln_post", width)
     tensor("decoder.positional_embedding", positions)
     tensor("decoder.token_embedding.weight", tokens, half=True)

@@ -1,6 +1,5 @@
 #include "speech/sensevoice_asr.h"
 
-#include "base/json.h"
 #include "base/log.h"
 #include "speech/fixtures.h"
 #include "speech/sensevoice_lines.h"
@@ -85,24 +84,19 @@ TEST_CASE("A recording is recognised chunk by chunk")
     TemporaryFolder folder;
     make_model("speech/make_sensevoice_model.py", {folder.path(), "yue", "0.6:▁我們", "1.2:說", "1.8:。"});
     ffmpeg({"-stream_loop", "2", "-i", SPEECH, "-t", "30", folder / "a.wav"});
-    SenseVoiceRequest request{folder / "a.wav", folder / "a.srt", folder.path(), SILERO};
+    const Speech speech = load_speech(folder / "a.wav", {}).value();
+    auto recognizer = SenseVoiceRecognizer::create(folder.path()).value();
 
     std::vector<int> percents;
-    auto progress = [&](int percent, std::string_view) { percents.push_back(percent); };
-    SenseVoiceOutput output = transcribe_with_sensevoice(request, progress, {}).value();
-    CHECK(output.language == "zh");
-    CHECK(output.raw_language == "yue");
-    CHECK(output.recognizer);
-    CHECK(std::ranges::is_sorted(percents));
-    CHECK(percents.size() == 4); // two chunks
-    std::string subtitles = *read_file(request.output);
-    CHECK(subtitles.contains("\n我们说。\n\n2\n"));
-    Json raw = read_json_file(folder / "asr_raw.json").value();
-    CHECK(raw["engine"] == "sensevoice");
-    CHECK(raw["segments"][0]["text"] == "我們說。");
+    auto progress = [&](int percent) { percents.push_back(percent); };
+    const Recognition heard = recognize_with_sensevoice(speech, *recognizer, SILERO, progress, {}).value();
+    CHECK(heard.language == "zh");
+    REQUIRE(heard.lines.size() == 2);
+    CHECK(heard.lines[0].text == "我們說。");
+    CHECK(percents == std::vector{0, 50});
 
     fs::remove(folder / "tokens.txt");
-    CHECK(transcribe_with_sensevoice(request, progress, {})
+    CHECK(SenseVoiceRecognizer::create(folder.path())
               .error()
               .starts_with("[ERR_FILE_NOT_FOUND] SenseVoice tokens not found: "));
 }

@@ -1,9 +1,7 @@
 #include "speech/whisper_native.h"
 
-#include "base/json.h"
 #include "speech/fixtures.h"
 #include "speech/whisper_postprocess.h"
-#include "subtitles/srt.h"
 #include "support/temporary_folder.h"
 
 using namespace std::chrono_literals;
@@ -96,60 +94,59 @@ TEST_CASE("Long segments are cut where a reader would pause")
     }
 }
 
-TEST_CASE("Sound becomes subtitles")
+TEST_CASE("Whisper hears a sound")
 {
     TemporaryFolder folder;
     fs::create_directories(folder / "models/whisper-ggml-small");
     fs::path model = folder / "models/whisper-ggml-small/ggml-small.bin";
     make_model("speech/make_whisper_model.py", {model, "zh", " 雖然他說", "2.5"});
-    ffmpeg({"-f", "lavfi", "-i", "sine=d=2.5", "-ar", "16000", folder / "a.wav"});
-    WhisperRequest request{folder / "a.wav", folder / "a.srt", "auto", "small", folder / "models"};
-
-    std::vector<std::string> steps;
-    auto progress = [&](int percent, std::string_view text) {
-        steps.push_back(fmt::format("{} {}", percent, text));
+    auto sound = [&](const char* duration) {
+        ffmpeg({"-f", "lavfi", "-i", fmt::format("sine=d={}", duration), "-ar", "16000", folder / "a.wav"});
+        return load_speech(folder / "a.wav", {}).value();
     };
-    CHECK(transcribe_with_whisper(request, progress, {}).value() == "zh");
-    CHECK(*read_file(request.output) == "1\n00:00:00,000 --> 00:00:02,500\n虽然他说\n\n");
-    Json raw = read_json_file(folder / "asr_raw.json").value();
-    CHECK(raw["segments"] == Json{{{"start_ms", 0}, {"end_ms", 2500}, {"text", "雖然他說"}}});
-    CHECK(raw["audio_duration_sec"] == 2.5);
-    CHECK(steps == std::vector<std::string>{"5 Loading audio...", "10 Starting transcription...",
-                                            "85 Transcribing: 雖然他說", "90 Writing subtitles...",
-                                            "100 Transcription complete"});
+    Speech speech = sound("2.5");
+    WhisperRequest request{"auto", "small", folder / "models"};
+
+    std::vector<int> steps;
+    auto progress = [&](int percent) { steps.push_back(percent); };
+    const Recognition heard = recognize_with_whisper(speech, request, progress, {}).value();
+    CHECK(heard.language == "zh");
+    CHECK(heard.lines == std::vector<TimedSegment>{{"雖然他說", 0ms, 2500ms}});
+    CHECK(steps == std::vector{100});
 
     SUBCASE("The language as others write it")
     {
-        for (auto [told, heard] : {std::pair{"en-US", "en"}, {"DE", "de"}, {"unknown", "zh"}, {"", "zh"}}) {
+        for (auto [told, language] :
+             {std::pair{"en-US", "en"}, {"DE", "de"}, {"unknown", "zh"}, {"", "zh"}}) {
             request.language = told;
-            CHECK(transcribe_with_whisper(request, progress, {}).value() == heard);
+            CHECK(recognize_with_whisper(speech, request, progress, {}).value().language == language);
         }
+    }
+    SUBCASE("A film that opens with silence")
+    {
+        std::vector<float>& samples = speech.samples;
+        samples.insert(samples.begin(), 31 * Speech::SAMPLE_RATE, 0);
+        CHECK(recognize_with_whisper(speech, request, progress, {}).value().language == "zh");
     }
     SUBCASE("Nobody speaks behind the end")
     {
-        ffmpeg({"-y", "-f", "lavfi", "-i", "sine=d=30", "-ar", "44100", request.input});
-        REQUIRE(transcribe_with_whisper(request, progress, {}));
-        CHECK(read_json_file(folder / "asr_raw.json").value()["segments"].size() == 1);
-        ffmpeg({"-y", "-f", "lavfi", "-i", "sine=d=2", "-ar", "16000", request.input});
-        REQUIRE(transcribe_with_whisper(request, progress, {}));
-        CHECK(read_json_file(folder / "asr_raw.json").value()["segments"][0]["end_ms"] == 2000);
+        CHECK(recognize_with_whisper(sound("30"), request, progress, {}).value().lines.size() == 1);
+        CHECK(recognize_with_whisper(sound("2"), request, progress, {}).value().lines[0].end == 2s);
     }
     SUBCASE("Cancelling while it works")
     {
         std::stop_source stop;
-        auto stop_at_ten = [&](int percent, std::string_view) { percent == 10 && stop.request_stop(); };
-        fs::remove(request.output);
-        CHECK(transcribe_with_whisper(request, stop_at_ten, stop.get_token()).error() ==
-              "Whisper transcription cancelled by user");
-        CHECK_FALSE(fs::exists(request.output));
+        auto stop_at_once = [&](int) { stop.request_stop(); };
+        CHECK(recognize_with_whisper(sound("90"), request, stop_at_once, stop.get_token()).error().kind ==
+              ErrorKind::Cancelled);
     }
     SUBCASE("Damaged and missing models")
     {
         fs::resize_file(model, 4'000'000);
-        CHECK(transcribe_with_whisper(request, progress, {}).error() ==
+        CHECK(recognize_with_whisper(speech, request, progress, {}).error() ==
               "Failed to create Whisper context: Failed to create a new whisper context.");
         request.model = "../whisper-ggml-small/ggml-small";
-        CHECK(transcribe_with_whisper(request, progress, {})
+        CHECK(recognize_with_whisper(speech, request, progress, {})
                   .error()
                   .starts_with("Whisper model not found at "));
     }

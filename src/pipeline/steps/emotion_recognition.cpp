@@ -19,8 +19,7 @@ Result<> run_emotion_step(const StepContext& context)
         return coded_failure("ERR_FILE_NOT_FOUND", "SRT file not found, cannot perform emotion recognition");
     request.audio = TRY(find_sound(context, {"original.wav", "vocals.wav"}));
 
-    if (auto heard = context.hand_over.take<SenseVoiceOutput>())
-        request.recognizer = heard->recognizer;
+    request.recognizer = context.hand_over.take<SenseVoiceRecognizer>();
 
     context.show_message("pipeline.model.emotion");
     const auto emotions = TRY(with_model("sense-voice", context.stop, [&](const fs::path& folder) {

@@ -16,6 +16,7 @@
 #include "speakers/line_speakers.h"
 #include "speakers/line_split.h"
 #include "speakers/speaker_groups.h"
+#include "speech/recognition.h"
 #include "subtitles/gender_split_map.h"
 
 namespace {

@@ -37,22 +37,22 @@ bool is_sensevoice_language(std::string_view hint)
                                [&](std::string_view language) { return lower.starts_with(language); });
 }
 
-class Recognition
+// Chooses the engine, and fetches its models.
+class Recognizer
 {
 public:
-    Recognition(const StepContext& context, const fs::path& audio, const fs::path& subtitles,
-                const AsrSettings& settings, int start)
-        : m_context(context), m_audio(audio), m_subtitles(subtitles), m_settings(settings), m_start(start)
+    Recognizer(const StepContext& context, const Speech& speech, const AsrSettings& settings, int start)
+        : m_context(context), m_speech(speech), m_settings(settings), m_start(start)
     {}
 
-    Result<std::string> run()
+    Result<Recognition> run()
     {
         const std::string& hint = m_settings.language_hint;
-        bool probes = hint == "auto";
+        const bool probes = hint == "auto";
         if (!probes && !is_sensevoice_language(hint))
             return with_whisper();
 
-        auto heard = with_sensevoice();
+        Result<Recognition> heard = with_sensevoice();
         if (m_context.stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         if (!heard) {
@@ -62,63 +62,63 @@ public:
         }
         // Of a language that it was not asked for, SenseVoice only knows these two well.
         if (probes && heard->language != "zh" && heard->language != "ja") {
-            log_info(PIPELINE_LOG,
-                     "[Pipeline] SenseVoice probe detected {} (raw={}), falling back to Whisper",
-                     heard->language, heard->raw_language);
+            log_info(PIPELINE_LOG, "[Pipeline] SenseVoice probe detected {}, falling back to Whisper",
+                     heard->language);
             return with_whisper();
         }
-        log_info(PIPELINE_LOG, "[Pipeline] SenseVoice detected source language: {}", heard->language);
-        if (read_bool_setting(m_context.project, "enable_emotion_recognition").value_or(false))
-            m_context.hand_over.leave(std::make_shared<SenseVoiceOutput>(*heard)); // for its loaded model
-        return heard->language;
+        return heard;
     }
 
 private:
-    Result<SenseVoiceOutput> with_sensevoice()
+    Result<Recognition> with_sensevoice()
     {
         m_context.show_message("pipeline.model.asr");
-        return with_model("sense-voice", m_context.stop, [&](const fs::path& folder) {
-            SenseVoiceRequest request{m_audio, m_subtitles, folder, {}};
-            if (auto detector = ensure_model("silero-vad", m_context.stop))
-                request.vad_model = *detector / "silero_vad.onnx";
+        return with_model("sense-voice", m_context.stop, [&](const fs::path& folder) -> Result<Recognition> {
+            std::optional<fs::path> detector;
+            if (auto found = ensure_model("silero-vad", m_context.stop))
+                detector = *found / "silero_vad.onnx";
             show_recognition();
-            return transcribe_with_sensevoice(request, reporter(), m_context.stop);
+            auto recognizer = TRY(SenseVoiceRecognizer::create(folder));
+            auto heard =
+                recognize_with_sensevoice(m_speech, *recognizer, detector, reporter(), m_context.stop);
+            if (read_bool_setting(m_context.project, "enable_emotion_recognition").value_or(false))
+                m_context.hand_over.leave(std::move(recognizer)); // for the step that hears feelings
+            return heard;
         });
     }
 
-    Result<std::string> with_whisper()
+    Result<Recognition> with_whisper()
     {
+        m_context.hand_over.take<SenseVoiceRecognizer>(); // two loaded models need much memory
         m_context.show_message("pipeline.model.asr");
         int attempts = 0;
-        auto language = with_model(
+        auto heard = with_model(
             "whisper-ggml-" + m_settings.whisper_model, m_context.stop, [&](const fs::path& folder) {
                 ++attempts;
                 show_recognition();
-                return transcribe_with_whisper({m_audio, m_subtitles, m_settings.language_hint,
-                                                m_settings.whisper_model, folder.parent_path()},
-                                               reporter(), m_context.stop);
+                return recognize_with_whisper(
+                    m_speech, {m_settings.language_hint, m_settings.whisper_model, folder.parent_path()},
+                    reporter(), m_context.stop);
             });
-        if (language) {
-            log_info(PIPELINE_LOG, "[Pipeline] Whisper detected source language: {}", *language);
-        } else if (attempts > 1 && !m_context.stop.stop_requested()) {
-            log_error(PIPELINE_LOG, "[Pipeline] Whisper model retry still failed: {}", language.error());
+        if (!heard && attempts > 1 && !m_context.stop.stop_requested()) {
+            log_error(PIPELINE_LOG, "[Pipeline] Whisper model retry still failed: {}", heard.error());
             return coded_failure("ERR_PIPELINE_FAILED", "Speech recognition failed, please try again");
         }
-        return language;
+        return heard;
     }
 
     void show_recognition() { m_context.show_message("pipeline.subtitle_recognition.running"); }
 
-    std::function<void(int, std::string_view)> reporter()
+    RecognitionProgress reporter()
     {
-        return [this](int percent, std::string_view) {
-            m_context.report(m_start + std::clamp(percent, 0, 100) * (100 - m_start) / 100);
+        return [this](int percent) {
+            m_context.report(m_start + percent * (100 - m_start) / 100);
             m_context.progress.show_step_bar(m_context.step, percent);
         };
     }
 
     const StepContext& m_context;
-    const fs::path &m_audio, &m_subtitles;
+    const Speech& m_speech;
     const AsrSettings& m_settings;
     int m_start;
 };
@@ -127,8 +127,9 @@ private:
 
 AsrSettings resolve_asr_settings(const Json& project)
 {
-    std::string hint = spoken_language(project);
-    return {hint.empty() ? "auto" : hint, whisper_model_of(project)};
+    // What an earlier recognition heard may have been a mistake.
+    const std::string chosen = chosen_language(project);
+    return {chosen.empty() ? "auto" : chosen, whisper_model_of(project)};
 }
 
 Result<std::string> run_asr_step(const StepContext& context, const fs::path& audio, const fs::path& subtitles,
@@ -136,7 +137,9 @@ Result<std::string> run_asr_step(const StepContext& context, const fs::path& aud
 {
     std::error_code ignored;
     fs::remove(gender_split_map_path(context.project_dir), ignored); // it tells of the earlier lines
-    std::string language = TRY(Recognition(context, audio, subtitles, settings, start).run());
+    const Speech speech = TRY(load_speech(audio, context.stop));
+    const Recognition heard = TRY(Recognizer(context, speech, settings, start).run());
+    const std::string language = TRY(write_recognition(subtitles, speech, heard, settings.language_hint));
     merge_subtitles_after_asr(subtitles, audio);
     if (Result<> moved = begin_lines_with_voices(audio, subtitles, context.stop); !moved)
         log_warn(PIPELINE_LOG, "[Pipeline] Lines begin when the recogniser says: {}", moved.error());

@@ -1,7 +1,0 @@
-// Traditional Chinese characters as simplified ones.
-#pragma once
-
-#include <string>
-#include <string_view>
-
-std::string to_simplified_chinese(std::string_view text);
