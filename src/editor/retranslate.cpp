@@ -7,9 +7,9 @@
 #include "base/log.h"
 #include "editor/log.h"
 #include "editor/open_for_change.h"
+#include "language/source_language.h"
 #include "projects/project_facts.h"
 #include "translation/machine_wording.h"
-#include "translation/source_language.h"
 
 namespace {
 

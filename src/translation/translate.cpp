@@ -10,10 +10,10 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "language/scripts.h"
+#include "language/source_language.h"
 #include "subtitles/srt.h"
 #include "translation/glossary_terms.h"
 #include "translation/line_answers.h"
-#include "translation/source_language.h"
 
 namespace {
 

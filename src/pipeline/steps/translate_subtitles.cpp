@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "language/source_language.h"
 #include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/steps/steps.h"
@@ -14,7 +15,6 @@
 #include "projects/project_facts.h"
 #include "speakers/cue_speakers.h"
 #include "translation/gender_split.h"
-#include "translation/source_language.h"
 #include "translation/translate.h"
 
 namespace {

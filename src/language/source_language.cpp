@@ -1,4 +1,4 @@
-#include "translation/source_language.h"
+#include "language/source_language.h"
 
 #include <algorithm>
 #include <vector>
