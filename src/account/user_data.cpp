@@ -33,13 +33,15 @@ fs::path moves_file()
     return app_data_dir() / "config/moved_files";
 }
 
-std::vector<MovedPath> interrupted_moves()
+Result<std::vector<MovedPath>> interrupted_moves()
 {
-    const std::string text = read_file(moves_file()).value_or("");
+    if (is_missing(moves_file()))
+        return std::vector<MovedPath>();
+    const std::string text = TRY(read_file(moves_file()));
     const std::vector<std::string_view> paths = split(text, '\0');
     std::vector<MovedPath> moved;
     for (std::size_t i = 0; i + 2 < paths.size(); i += 2)
-        if (!path_exists(paths[i]) && path_exists(paths[i + 1]))
+        if (is_missing(paths[i]) && !is_missing(paths[i + 1]))
             moved.push_back({paths[i], paths[i + 1]});
     return moved;
 }
@@ -115,11 +117,11 @@ private:
         std::error_code error;
         if (taken == NameTaken::MovesUnderFreeOne) {
             to = free_path(to);
-        } else if (path_exists(to)) {
+        } else if (!is_missing(to)) {
             log_warn(LOG, "[User] Guest migration skipped existing target {}", to.string());
             return;
         }
-        if (is_away(to)) {
+        if (is_away(to) || !is_missing(to)) { // a free name could not be told from a taken one
             error = std::make_error_code(std::errc::no_such_device);
         } else {
             fs::create_directories(to.parent_path(), error);
@@ -169,7 +171,7 @@ private:
     // An account with a queue of its own goes on with that; the guest's waits for the next guest.
     void move_batch_queue(const fs::path& from, const fs::path& to)
     {
-        if (path_exists(from / BATCH_QUEUE_FILE) && !path_exists(to / BATCH_QUEUE_FILE))
+        if (path_exists(from / BATCH_QUEUE_FILE) && is_missing(to / BATCH_QUEUE_FILE))
             move_entry(from / BATCH_QUEUE_FILE, to / BATCH_QUEUE_FILE, NameTaken::StaysWithGuest);
     }
 
@@ -234,9 +236,13 @@ void switch_to_user(const std::string& email)
 void fetch_held_back_data()
 {
     std::lock_guard lock(switch_lock);
-    std::vector<MovedPath> moved = interrupted_moves();
-    std::ranges::copy(move_guest_data(get_config_string("current_user")), std::back_inserter(moved));
-    tell_moved(moved);
+    Result<std::vector<MovedPath>> moved = interrupted_moves();
+    if (!moved) { // kept for the next time
+        log_warn(LOG, "[User] {} cannot be read: {}", moves_file().string(), moved.error());
+        return;
+    }
+    std::ranges::copy(move_guest_data(get_config_string("current_user")), std::back_inserter(*moved));
+    tell_moved(*moved);
 }
 
 std::vector<fs::path> held_back_projects(std::string_view type_folder)

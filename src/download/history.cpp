@@ -131,7 +131,7 @@ JsonRecord json_of(const DownloadRecord& record)
 Result<std::vector<DownloadRecord>> load_download_history()
 {
     fs::path file = TRY(history_path());
-    if (!path_exists(file))
+    if (is_missing(file))
         return std::vector<DownloadRecord>{};
     Result<std::string> text = read_file(file);
     if (!text || !is_valid_utf8(*text)) {

@@ -21,7 +21,7 @@ Result<ClipLine> find_clip_line(const EditedProject& project, Track track, std::
     const auto place = static_cast<std::size_t>(index) - 1;
     ClipLine line{.cue = cues[place]};
     if (track == Track::Target) {
-        line.record = record_with_edits(project);
+        line.record = TRY(record_with_edits(project));
         line.emotion = cue_emotions(project.folder, cues)[place];
         if (auto speakers = find_cue_speakers(project.folder, cues))
             line.speaker = (*speakers)[place];

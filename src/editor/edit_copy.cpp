@@ -53,7 +53,7 @@ Result<> change_copy(const std::string& id, const std::function<void(Json& recor
 {
     EditedProject project = TRY(open_for_change(id));
     const fs::path file = project.folder / "project_edit.json";
-    Json copy = path_exists(file) ? TRY(read_object(file)) : new_copy(project);
+    Json copy = is_missing(file) ? new_copy(project) : TRY(read_object(file));
     const Json before = copy;
     change(copy);
     if (!has_same_voice(before, copy))
@@ -94,7 +94,7 @@ void assign_voice(Json& record, const std::string& speaker, const std::string& r
 Result<> restore(FileChanges& changes, const fs::path& project_folder, const fs::path& file)
 {
     const fs::path snapshot = pre_edit_path(file);
-    if (!path_exists(snapshot))
+    if (is_missing(snapshot))
         return {};
     changes[file.lexically_relative(project_folder)] = TRY(read_file(snapshot));
     changes[snapshot.lexically_relative(project_folder)] = std::nullopt;
@@ -142,7 +142,7 @@ Result<std::vector<std::string>> get_changed_keys(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
     std::vector<std::string> keys;
-    if (path_exists(project.folder / "project_edit.json")) {
+    if (!is_missing(project.folder / "project_edit.json")) {
         const Json copy = TRY(read_object(project.folder / "project_edit.json"));
         for (const std::string& path : edited_fields_of(copy))
             if (json_values_differ(json_get_dotted(*project.record, path), json_get_dotted(copy, path)))
@@ -153,8 +153,7 @@ Result<std::vector<std::string>> get_changed_keys(const std::string& id)
 
 Result<> set_speaker_voice(const std::string& id, const std::string& speaker, const std::string& role)
 {
-    bool has_copy = path_exists(TRY(open_for_change(id)).folder / "project_edit.json");
-    if (!has_copy)
+    if (is_missing(TRY(open_for_change(id)).folder / "project_edit.json"))
         return change_project(id, [&](Json& record) { assign_voice(record, speaker, role); });
     return change_copy(id, [&](Json& record) {
         assign_voice(record, speaker, role);
@@ -167,7 +166,7 @@ Result<DiscardedEdits> discard_edits(const std::string& id)
     EditedProject project = TRY(open_for_change(id));
     FileChanges changes;
     for (const char* name : {"project_edit.json", "srt/target_edit.srt"})
-        if (path_exists(project.folder / name))
+        if (!is_missing(project.folder / name))
             changes[name] = std::nullopt;
     for (const fs::path& file : files_edited_in_place(project.folder))
         TRY(restore(changes, project.folder, file));

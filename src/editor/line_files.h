@@ -24,4 +24,4 @@ bool is_same_line(const SrtCue& one, const SrtCue& other);
 
 // Adds what has to be written so that these are the lines. A line that changed, or changed its place, is no
 // longer one whose speech is known.
-void change_target(FileChanges& changes, const EditedProject& project, std::span<const SrtCue> lines);
+Result<> change_target(FileChanges& changes, const EditedProject& project, std::span<const SrtCue> lines);

@@ -19,9 +19,7 @@ constexpr const char* EMOTIONS = "srt/emotions.json";
 Result<std::map<int, std::string>> read_emotions(const fs::path& project_folder)
 {
     std::map<int, std::string> emotions;
-    Result<Json> rows = read_json_file(project_folder / EMOTIONS);
-    if (!rows && rows.error().kind == ErrorKind::Unreadable)
-        return std::unexpected(rows.error());
+    std::optional<Json> rows = TRY(read_json_or_set_aside(project_folder / EMOTIONS));
     if (rows && rows->is_array())
         for (const Json& row : *rows)
             emotions[member_or(row, "index", 0)] = member_or(row, "emotion", "");
@@ -63,7 +61,7 @@ Result<> change_speakers(FileChanges& changes, const fs::path& project_folder,
                          const std::vector<std::string>& speakers)
 {
     const fs::path file = speaker_analysis_path(project_folder);
-    if (!path_exists(file))
+    if (is_missing(file))
         return {};
     Json analysis = TRY(read_json_file(file)); // as it is: it may hold more than we know
     if (!analysis.is_object())
@@ -77,16 +75,17 @@ Result<> change_speakers(FileChanges& changes, const fs::path& project_folder,
     return {};
 }
 
-void change_emotions(FileChanges& changes, const fs::path& project_folder, std::span<const SrtCue> lines,
-                     const std::vector<std::string>& emotions)
+Result<> change_emotions(FileChanges& changes, const fs::path& project_folder, std::span<const SrtCue> lines,
+                         const std::vector<std::string>& emotions)
 {
     const fs::path file = project_folder / EMOTIONS;
-    if (!path_exists(file) && std::ranges::all_of(emotions, &std::string::empty))
-        return;
+    if (is_missing(file) && std::ranges::all_of(emotions, &std::string::empty))
+        return {};
     snapshot_pre_edit_file(file, "[]");
     // A merge forgets what else was heard in its lines; undone, it must not be missing.
-    const Json before = read_json_file(file_in_state(file, EditState::Committed)).value_or(Json::array());
-    changes[EMOTIONS] = pretty_json_text(emotion_rows(before, lines, emotions));
+    const std::optional<Json> before = TRY(read_json_or_set_aside(file_in_state(file, EditState::Committed)));
+    changes[EMOTIONS] = pretty_json_text(emotion_rows(before.value_or(Json::array()), lines, emotions));
+    return {};
 }
 
 }
@@ -102,7 +101,7 @@ Result<LineNotes> read_line_notes(const fs::path& project_folder, std::size_t li
     std::map<int, std::string> emotions = TRY(read_emotions(project_folder));
 
     LineNotes notes;
-    for (const CueOrigin& origin : read_cue_origins(project_folder, line_count)) {
+    for (const CueOrigin& origin : TRY(read_cue_origins(project_folder, line_count))) {
         notes.speakers.push_back(origin.speaker.value_or(speakers.speaker_of(origin.line)));
         notes.emotions.push_back(emotions[origin.line]);
     }
@@ -115,12 +114,12 @@ Result<> change_line_notes(FileChanges& changes, const fs::path& project_folder,
     if (now == before)
         return {};
     const fs::path map = gender_split_map_path(project_folder);
-    const bool places_change = path_exists(map) || now.speakers.size() != before.speakers.size();
+    const bool places_change = !is_missing(map) || now.speakers.size() != before.speakers.size();
     if (places_change || now.speakers != before.speakers)
         TRY(change_speakers(changes, project_folder, now.speakers));
     if (places_change || now.emotions != before.emotions)
-        change_emotions(changes, project_folder, lines, now.emotions);
-    if (path_exists(map)) {
+        TRY(change_emotions(changes, project_folder, lines, now.emotions));
+    if (!is_missing(map)) {
         snapshot_pre_edit_file(map);
         changes["srt/gender_split_map.json"] = std::nullopt;
     }

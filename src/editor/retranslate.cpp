@@ -17,7 +17,8 @@ constexpr const char* FAILED = "ERR_TRANSLATION_FAILED";
 
 Result<TranslationWishes> read_wishes(const Json& record, const std::vector<std::string>& texts)
 {
-    TranslationWishes wishes{spoken_language(record), target_language(record), collect_glossary_terms(record),
+    std::vector<GlossaryEntry> glossary = TRY(collect_glossary_terms(record));
+    TranslationWishes wishes{spoken_language(record), target_language(record), std::move(glossary),
                              read_translation_settings(record)};
     if (wishes.target_language.empty())
         wishes.target_language = "en";
@@ -40,7 +41,7 @@ Result<Retranslation> retranslate_all(const std::string& id, const Retranslation
     project.lock.unlock();
     const TranslationWishes wishes = TRY(read_wishes(*project.record, order.texts));
 
-    MachineWording wording(project.folder);
+    MachineWording wording = TRY(MachineWording::read(project.folder));
     const std::vector<std::size_t> by_hand =
         wording.find_lines_by_hand(order.current, {order.rearranged.begin(), order.rearranged.end()});
     const std::vector<std::size_t> locked = order.include_edited ? std::vector<std::size_t>() : by_hand;

@@ -115,7 +115,10 @@ Result<bool> preload_speech(const std::string& id, std::stop_token stop)
                  id);
         return false;
     }
-    const SpeechSettings settings = speech_settings(record_with_edits(TRY(open_edited_project(id))));
+    EditedProject project = TRY(open_edited_project(id));
+    const Json record = TRY(record_with_edits(project));
+    project.lock.unlock(); // loading the models takes long
+    const SpeechSettings settings = speech_settings(record);
     log_info(EDITOR_LOG, "[Editor] preload_tts: project={}, quality={}, language={}", id, settings.tier,
              settings.language);
     TRY(ensure_speech_models(choose_speech_route(settings.tier, settings.language), std::move(stop)));

@@ -38,10 +38,11 @@ std::set<std::string> find_cloned_speakers(const Json& record, std::span<const V
 Result<std::vector<std::string>> check_clone_references(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
-    const std::vector<SrtCue> cues = read_srt_file(target_file(project)).value_or(std::vector<SrtCue>());
+    const std::vector<SrtCue> cues = TRY(read_srt_file_if_any(target_file(project)));
     const std::vector<VoiceGroup> groups =
         group_by_speaker(cues, TRY(find_cue_speakers(project.folder, cues)));
-    std::set<std::string> silent = find_cloned_speakers(record_with_edits(project), groups);
+    const Json record = TRY(record_with_edits(project));
+    std::set<std::string> silent = find_cloned_speakers(record, groups);
     if (silent.empty())
         return std::vector<std::string>();
     const SpeakerAnalysis analysis = TRY(load_speaker_analysis(project.folder)).value_or(SpeakerAnalysis());

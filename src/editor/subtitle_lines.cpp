@@ -49,7 +49,7 @@ Result<> change_source(FileChanges& changes, const fs::path& project_folder,
     snapshot_pre_edit_file(file);
     changes["srt/" + file.filename().string()] = srt_file_text(cues);
 
-    std::size_t count = read_srt_file(source_file(project_folder)).value_or(std::vector<SrtCue>()).size();
+    const std::size_t count = TRY(read_srt_file_if_any(source_file(project_folder))).size();
     const LineNotes before = TRY(read_line_notes(project_folder, count));
     LineNotes notes = before;
     take_notes(notes.speakers, lines, &EditedLine::speaker);
@@ -68,14 +68,18 @@ Result<int> save(const EditedProject& project, const std::string& id, const File
     return clips;
 }
 
-Json read_or(const fs::path& file, Json otherwise)
+// Fails when it cannot be read just now: the page would save what it was given.
+Result<Json> read_or(const fs::path& file, Json otherwise)
 {
-    if (!path_exists(file))
+    if (is_missing(file))
         return otherwise;
     Result<Json> read = read_json_file(file);
-    if (!read)
-        log_warn(EDITOR_LOG, "[Editor] Failed to read {}: {}", file.filename().string(), read.error());
-    return read.value_or(std::move(otherwise));
+    if (read)
+        return read;
+    log_warn(EDITOR_LOG, "[Editor] Failed to read {}: {}", file.filename().string(), read.error());
+    if (read.error().kind == ErrorKind::Unreadable)
+        return read;
+    return otherwise;
 }
 
 }
@@ -84,7 +88,7 @@ Result<std::optional<std::vector<EditedLine>>> load_subtitles(const std::string&
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path file = track == Track::Source ? source_file(project.folder) : target_file(project);
-    if (!path_exists(file))
+    if (is_missing(file))
         return std::nullopt;
     std::vector<SrtCue> cues = TRY(read_srt_file(file));
     std::vector<EditedLine> lines;
@@ -92,7 +96,7 @@ Result<std::optional<std::vector<EditedLine>>> load_subtitles(const std::string&
         lines.push_back({std::move(cue)});
     if (track == Track::Source) {
         const LineNotes notes = TRY(read_line_notes(project.folder, lines.size()));
-        const std::vector<CueOrigin> origins = read_cue_origins(project.folder, lines.size());
+        const std::vector<CueOrigin> origins = TRY(read_cue_origins(project.folder, lines.size()));
         for (std::size_t i = 0; i < lines.size(); ++i) {
             lines[i].speaker = notes.speakers[i];
             lines[i].emotion = notes.emotions[i];
@@ -111,7 +115,7 @@ Result<int> save_subtitles(const std::string& id, const EditedSubtitles& subtitl
     if (source)
         TRY(change_source(changes, project.folder, *source));
     if (target)
-        change_target(changes, project, cues_of(*target));
+        TRY(change_target(changes, project, cues_of(*target)));
     int clips = TRY(save(project, id, changes));
     log_project_operation(id, "subtitle_edit",
                           fmt::format("Edited {} subtitles", source && target ? "both"
@@ -129,7 +133,7 @@ Result<int> import_subtitles(const std::string& id, const fs::path& file)
     EditedProject project = TRY(open_for_change(id));
     TRY(make_folder(srt_dir(project.folder)));
     FileChanges changes;
-    change_target(changes, project, cues);
+    TRY(change_target(changes, project, cues));
     changes["srt/target.srt"] = srt_file_text(cues);
     changes[pre_edit_path(CLIP_TIMINGS)] = std::nullopt; // a discard brings the old lines back no more
     TRY(save(project, id, changes));
@@ -143,9 +147,8 @@ Result<> set_segment_speaker(const std::string& id, std::int32_t segment, const 
     std::optional<SpeakerAnalysis> analysis = TRY(load_speaker_analysis(project.folder));
     if (!analysis)
         return coded_failure("ERR_PIPELINE_FAILED", "Speaker analysis not yet completed");
-    const std::vector<SrtCue> cues =
-        read_srt_file(source_file(project.folder)).value_or(std::vector<SrtCue>());
-    const std::vector<CueOrigin> origins = read_cue_origins(project.folder, cues.size());
+    const std::vector<SrtCue> cues = TRY(read_srt_file(source_file(project.folder)));
+    const std::vector<CueOrigin> origins = TRY(read_cue_origins(project.folder, cues.size()));
     const LineNotes before = TRY(read_line_notes(project.folder, cues.size()));
     LineNotes notes = before;
     for (std::size_t i = 0; i < origins.size(); ++i)

@@ -56,7 +56,7 @@ void keep_web_cookies(WebKitWebsiteDataManager* storage, const std::filesystem::
     std::error_code ignored;
     fs::create_directories(file.parent_path(), ignored);
     // They are as good as passwords: nobody else may read the file, from its first byte on.
-    if (!path_exists(file))
+    if (is_missing(file))
         (void)write_file(file, "", 0600);
     webkit_cookie_manager_set_persistent_storage(webkit_website_data_manager_get_cookie_manager(storage),
                                                  file.c_str(), WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);

@@ -36,18 +36,19 @@ Result<std::vector<SrtCue>> pick_burn_subtitles(const fs::path& project_dir, boo
     auto find = [&](std::string_view name) { return resolve_with_legacy_path(project_dir, srt_dir, name); };
     fs::path text = find("target.srt");
     if (!has_dub) {
-        if (!path_exists(text))
+        if (is_missing(text))
             text = find("original.srt");
         log_info(PIPELINE_LOG, "[Pipeline] Subtitles to burn: {}", text);
         return read_srt_file(text);
     }
     fs::path heard = find("target_adjusted.srt.tts_snapshot");
-    if (!path_exists(heard))
+    if (is_missing(heard))
         heard = find("target_adjusted.srt");
     // target.srt as it was when the dub was made. Without it, an edited text no longer fits the dub's times.
     fs::path snapshot = find("target.srt.tts_snapshot");
-    bool has_times = path_exists(heard) && (path_exists(snapshot) || !is_newer(text, heard));
-    if (path_exists(snapshot))
+    const bool has_snapshot = !is_missing(snapshot);
+    bool has_times = !is_missing(heard) && (has_snapshot || !is_newer(text, heard));
+    if (has_snapshot)
         text = snapshot;
     log_info(PIPELINE_LOG, "[Pipeline] Subtitles to burn: {}{}", text,
              has_times ? ", at the times of the voice" : "");

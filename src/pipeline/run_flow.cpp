@@ -161,7 +161,7 @@ private:
             return marked;
         fs::path result = m_project_dir / step.rules.result; // old projects have no subfolders
         return (marked || step.rules.result_is_enough) &&
-               (path_exists(result) || path_exists(m_project_dir / result.filename()));
+               (!is_missing(result) || !is_missing(m_project_dir / result.filename()));
     }
 
     void skip_done(const FlowStep& step)

@@ -31,13 +31,13 @@ Result<PendingEdits> read_edits(const std::string& project_id)
     edits.kinds = TRY(read_edit_flags(project_id));
     const EditedProject project = TRY(open_edited_project(project_id));
     edits.folder = project.folder;
-    if (path_exists(srt_dir(edits.folder) / "target_edit.srt")) {
+    if (!is_missing(srt_dir(edits.folder) / "target_edit.srt")) {
         FileChanges wording; // an older version kept none beside its edits
-        keep_machine_wording(wording, edits.folder);
+        TRY(keep_machine_wording(wording, edits.folder));
         TRY(change_files(edits.folder, wording));
     }
     edits.before = *project.record;
-    edits.after = record_with_edits(project);
+    edits.after = TRY(record_with_edits(project));
     return edits;
 }
 
@@ -129,7 +129,7 @@ Result<> keep_own_wording(const PendingEdits& edits)
 {
     const fs::path corrected = corrected_lines(edits.folder),
                    recognised = srt_dir(edits.folder) / "original.srt";
-    if (path_exists(corrected))
+    if (!is_missing(corrected))
         return take_over_own_wording(corrected, recognised);
     if (!corrects_lines(edits.before) || !corrects_lines(edits.after))
         return {};

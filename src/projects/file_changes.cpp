@@ -65,8 +65,6 @@ Result<> change_files(const fs::path& project_folder, const FileChanges& changes
 Result<> finish_interrupted_change(const fs::path& project_folder)
 {
     const fs::path file = project_folder / JOURNAL;
-    if (!path_exists(file))
-        return {};
     std::optional<Json> journal = TRY(read_json_or_set_aside(file));
     if (!journal)
         return {};

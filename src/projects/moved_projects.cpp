@@ -14,7 +14,7 @@ Result<> follow_in_edit_copy(const std::string& id, const std::vector<MovedPath>
     auto lock = lock_project(id);
     std::optional<StoredProject> project = find_project(id);
     fs::path file = project ? project->folder / "project_edit.json" : "";
-    if (!project || !path_exists(file))
+    if (!project || is_missing(file))
         return {};
     Json copy = TRY(read_json_file(file));
     return follow_moved_paths(copy, moved) ? write_user_file(file, pretty_json_text(copy)) : Result<>{};

@@ -95,7 +95,7 @@ std::int64_t birth_time(const fs::path& folder)
 Result<> mirror_into_edit_copy(const std::string& id, const fs::path& folder, const Json& fields)
 {
     fs::path file = folder / "project_edit.json";
-    if (!path_exists(file))
+    if (is_missing(file))
         return {};
     std::optional<Json> copy = TRY(read_json_or_set_aside(file));
     if (!copy || !copy->is_object()) {

@@ -30,33 +30,44 @@ void take_over(Json& record, const Json& edited)
     record.erase(JOURNAL);
 }
 
-bool differs_from_snapshot(const fs::path& file)
+// Nothing when there is no such file. One that cannot be read just now must not pass for that: its changes
+// would stay out of the film.
+Result<std::optional<std::string>> read_if_there(const fs::path& file)
 {
-    Result<std::string> now = read_file(file), before = read_file(pre_edit_path(file));
-    return now && before && *now != *before;
+    if (is_missing(file))
+        return std::nullopt;
+    return TRY(read_file(file));
 }
 
-bool json_differs_from_snapshot(const fs::path& file)
+bool are_other_values(const std::string& now, const std::string& before)
 {
-    Result<Json> now = read_json_file(file), before = read_json_file(pre_edit_path(file));
-    return now && before && json_values_differ(&*now, &*before);
+    Result<Json> value = parse_json(now), old = parse_json(before);
+    return value && old && json_values_differ(&*value, &*old);
 }
 
-bool has_settings_edit(const EditedProject& project)
+using Differ = bool (*)(const std::string& now, const std::string& before);
+
+Result<bool> differs_from_snapshot(const fs::path& file, Differ differ)
 {
-    Result<Json> edited = read_json_file(project.folder / "project_edit.json");
-    return edited && std::ranges::any_of(edited_fields_of(*edited), [&](const std::string& path) {
-               return json_values_differ(json_get_dotted(*project.record, path),
-                                         json_get_dotted(*edited, path));
-           });
+    const std::optional<std::string> before = TRY(read_if_there(pre_edit_path(file)));
+    const std::optional<std::string> now = TRY(read_if_there(file));
+    return now && before && differ(*now, *before);
 }
 
-bool has_srt_edit(const fs::path& folder)
+Result<bool> has_settings_edit(const EditedProject& project)
 {
-    fs::path committed = folder / "srt/target.srt", edited = folder / "srt/target_edit.srt";
-    if (!path_exists(committed)) // a remix says what it heard
+    const Json record = TRY(record_with_edits(project));
+    return json_values_differ(&record, &*project.record);
+}
+
+Result<bool> has_srt_edit(const fs::path& folder)
+{
+    fs::path committed = folder / "srt/target.srt";
+    if (is_missing(committed)) // a remix says what it heard
         committed = file_in_state(folder / "srt/original.srt", EditState::Committed);
-    return path_exists(edited) && read_file(committed).value_or("") != read_file(edited).value_or("");
+    const std::optional<std::string> edited = TRY(read_if_there(folder / "srt/target_edit.srt"));
+    const std::optional<std::string> before = TRY(read_if_there(committed));
+    return edited && *edited != before.value_or("");
 }
 
 }
@@ -75,11 +86,14 @@ Result<EditedProject> open_edited_project(const std::string& id)
     return EditedProject{std::move(lock), std::move(project->folder), std::move(project->record)};
 }
 
-Json record_with_edits(const EditedProject& project)
+Result<Json> record_with_edits(const EditedProject& project)
 {
     Json record = *project.record;
-    if (Result<Json> edited = read_record_file(project.folder / "project_edit.json"))
+    Result<Json> edited = read_record_file(project.folder / "project_edit.json");
+    if (edited)
         take_over(record, *edited);
+    else if (edited.error().kind == ErrorKind::Unreadable)
+        return failure("project_edit.json cannot be read: {}", edited.error());
     return record;
 }
 
@@ -88,7 +102,7 @@ Result<> apply_edit_settings(const std::string& id)
     EditedProject project = TRY(open_edited_project(id));
     fs::path file = project.folder / "project_edit.json";
     std::error_code error;
-    if (!path_exists(file))
+    if (is_missing(file))
         return {};
 
     Result<Json> edited = read_record_file(file);
@@ -115,9 +129,9 @@ Result<int> apply_edit_srt(const std::string& id)
     };
     FileChanges changes;
     for (const fs::path& file : files_edited_in_place(folder))
-        if (path_exists(pre_edit_path(file)))
+        if (!is_missing(pre_edit_path(file)))
             changes[pre_edit_path(file).lexically_relative(folder)] = std::nullopt;
-    if (path_exists(edited)) {
+    if (!is_missing(edited)) {
         Result<std::string> text = read_file(edited);
         if (!text)
             return failed(text.error());
@@ -138,18 +152,25 @@ bool has_machine_wording(const fs::path& folder)
 {
     auto wording = file_stamp(folder / MACHINE_WORDING);
     auto committed = file_stamp(resolve_with_legacy_path(folder, srt_dir, "target.srt"));
-    return wording && (!committed || wording->modified_ns >= committed->modified_ns);
+    if (!wording) // forgotten, the user's own lines would pass for the machine's
+        return !is_missing(folder / MACHINE_WORDING);
+    return !committed || wording->modified_ns >= committed->modified_ns;
 }
 
 Result<EditFlags> read_edit_flags(const std::string& id)
 {
     EditedProject project = TRY(open_edited_project(id));
     const fs::path srt = project.folder / "srt";
-    return EditFlags{.settings = has_settings_edit(project),
-                     .srt = has_srt_edit(project.folder),
-                     .source = differs_from_snapshot(original_srt_path(srt)),
-                     .speakers = json_differs_from_snapshot(srt / "speakers.json"),
-                     .emotions = json_differs_from_snapshot(srt / "emotions.json")};
+    EditFlags flags;
+    flags.settings = TRY(has_settings_edit(project));
+    flags.srt = TRY(has_srt_edit(project.folder));
+    flags.source = TRY(
+        differs_from_snapshot(original_srt_path(srt), [](const std::string& now, const std::string& before) {
+            return now != before;
+        }));
+    flags.speakers = TRY(differs_from_snapshot(srt / "speakers.json", are_other_values));
+    flags.emotions = TRY(differs_from_snapshot(srt / "emotions.json", are_other_values));
+    return flags;
 }
 
 std::vector<std::string> edited_fields_of(const Json& copy)
@@ -206,7 +227,7 @@ bool json_values_differ(const Json* one, const Json* other)
 fs::path original_srt_path(const fs::path& srt_folder)
 {
     fs::path corrected = srt_folder / "original_corrected.srt";
-    return path_exists(corrected) ? corrected : srt_folder / "original.srt";
+    return is_missing(corrected) ? srt_folder / "original.srt" : corrected;
 }
 
 fs::path pre_edit_path(const fs::path& file)
@@ -217,7 +238,7 @@ fs::path pre_edit_path(const fs::path& file)
 fs::path file_in_state(const fs::path& file, EditState state)
 {
     fs::path snapshot = pre_edit_path(file);
-    return state == EditState::Committed && path_exists(snapshot) ? snapshot : file;
+    return state == EditState::Committed && !is_missing(snapshot) ? snapshot : file;
 }
 
 std::vector<fs::path> files_edited_in_place(const fs::path& folder)
@@ -230,9 +251,14 @@ std::vector<fs::path> files_edited_in_place(const fs::path& folder)
 void snapshot_pre_edit_file(const fs::path& file, std::optional<std::string_view> seed)
 {
     fs::path snapshot = pre_edit_path(file);
-    if (path_exists(snapshot) || (!path_exists(file) && !seed))
+    if (!is_missing(snapshot) || (is_missing(file) && !seed))
         return;
-    Result<> made = path_exists(file) ? copy_file_atomic(file, snapshot) : write_file_atomic(snapshot, *seed);
+    auto make = [&] {
+        return is_missing(file) ? write_file_atomic(snapshot, *seed) : copy_file_atomic(file, snapshot);
+    };
+    Result<> made = make();
+    if (!made) // the next change would take this one for the state before
+        made = make();
     if (made)
         log_info(LOG, "[Editor] Snapshotted pre-edit file to {}", snapshot.string());
     else

@@ -46,8 +46,8 @@ struct EditedProject {
 // "[ERR_PROJECT_NOT_FOUND] Project not found <id>" when there is none.
 Result<EditedProject> open_edited_project(const std::string& id);
 
-// The record as it will be once the pending settings are committed.
-Json record_with_edits(const EditedProject& project);
+// The record as it will be once the pending settings are committed. Damaged ones are left out.
+Result<Json> record_with_edits(const EditedProject& project);
 
 // The dotted paths of what an edit copy changes; all else in it may be out of date.
 std::vector<std::string> edited_fields_of(const Json& copy);

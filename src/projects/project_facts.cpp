@@ -49,7 +49,7 @@ fs::path resolve_with_legacy_path(const fs::path& project_dir, fs::path (*subfol
 fs::path film_voices(const fs::path& project_dir)
 {
     fs::path vocals = resolve_with_legacy_path(project_dir, voice_dir, "vocals.wav");
-    return path_exists(vocals) ? vocals : resolve_with_legacy_path(project_dir, voice_dir, "original.wav");
+    return is_missing(vocals) ? resolve_with_legacy_path(project_dir, voice_dir, "original.wav") : vocals;
 }
 
 std::optional<fs::path> find_source_file(const Json& record, const fs::path& project_dir)

@@ -73,7 +73,10 @@ Result<> copy_source(Json& record, const fs::path& folder, std::stop_token stop,
     if (source.empty())
         return {};
     std::error_code error;
-    if (!fs::is_regular_file(source, error)) {
+    const fs::file_type type = fs::status(source, error).type();
+    if (type == fs::file_type::none) // it may well be there: a project without its film would be of no use
+        return failure("The source video cannot be read: {}", system_error(error));
+    if (type != fs::file_type::regular) {
         log_warn(LOG, "[Project] Source file not found, skipped: {}", source.string());
         return {};
     }

@@ -32,18 +32,19 @@ Result<> check_glossary_id(const std::string& id)
     return {};
 }
 
-// Nothing when there is no such glossary, or none that can be read.
-std::optional<Glossary> load_glossary(const std::string& id)
+// Nothing when there is no such glossary, or a damaged one. Fails when it cannot be read just now.
+Result<std::optional<Glossary>> load_glossary(const std::string& id)
 {
     if (!check_glossary_id(id))
-        return {};
+        return std::nullopt;
     Result<std::optional<Glossary>> glossary = glossaries.load(id);
-    if (!glossary) {
-        log_error(LOG, "[Glossary] Glossary {} is on disk but unusable ({}): {}", id,
-                  glossaries.file_of(id).string(), glossary.error());
-        return {};
-    }
-    return *std::move(glossary);
+    if (glossary)
+        return glossary;
+    log_error(LOG, "[Glossary] Glossary {} is on disk but unusable ({}): {}", id,
+              glossaries.file_of(id).string(), glossary.error());
+    if (glossary.error().kind == ErrorKind::Unreadable)
+        return glossary;
+    return std::nullopt;
 }
 
 Result<> save_glossary(const Glossary& glossary)
@@ -168,7 +169,7 @@ Result<Glossary> create_glossary(const Json& data)
 Result<Glossary> update_glossary(const std::string& id, const Json& data)
 {
     auto held = glossaries.lock();
-    std::optional<Glossary> glossary = load_glossary(id);
+    std::optional<Glossary> glossary = TRY(load_glossary(id));
     if (!glossary)
         return coded_failure(FAILED, "Glossary not found");
     glossary->id = id;
@@ -231,12 +232,15 @@ std::vector<GlossaryEntry> collect_project_glossaries(const std::string& project
         log_warn(LOG, "[Glossary] Failed to open the project: {}", project.error());
         return {};
     }
-    const Json record = record_with_edits(*project);
+    const Result<Json> record = record_with_edits(*project);
     project->lock.unlock();
-    return collect_glossary_terms(record);
+    auto terms = record ? collect_glossary_terms(*record) : std::unexpected(record.error());
+    if (!terms)
+        log_warn(LOG, "[Glossary] Failed to read the terms: {}", terms.error());
+    return std::move(terms).value_or(std::vector<GlossaryEntry>());
 }
 
-std::vector<GlossaryEntry> collect_glossary_terms(const Json& record)
+Result<std::vector<GlossaryEntry>> collect_glossary_terms(const Json& record)
 {
     const std::string project_id = member_or(record, "id", "");
     const std::string source = spoken_language(record), target = target_language(record);
@@ -245,7 +249,7 @@ std::vector<GlossaryEntry> collect_glossary_terms(const Json& record)
     std::vector<GlossaryEntry> entries;
     std::set<std::string> known;
     for (const std::string& id : ids) {
-        std::optional<Glossary> glossary = load_glossary(id);
+        std::optional<Glossary> glossary = TRY(load_glossary(id));
         if (!glossary) {
             failed.push_back(id);
             continue;

@@ -48,7 +48,8 @@ Result<Glossary> import_glossary_csv(const std::string& file, const std::string&
 Result<> export_glossary_csv(const std::string& id, const std::string& file);
 
 // The terms that a translation of the project must keep to: those of its glossaries that fit its languages,
-// in their order, each once. What cannot be read is logged and left out.
-std::vector<GlossaryEntry> collect_glossary_terms(const Json& record);
-// The same for the project as the editor shows it.
+// in their order, each once. A glossary that is gone or damaged is logged and left out; one that cannot be
+// read just now fails.
+Result<std::vector<GlossaryEntry>> collect_glossary_terms(const Json& record);
+// The same for the project as the editor shows it; none when something cannot be read.
 std::vector<GlossaryEntry> collect_project_glossaries(const std::string& project_id);

@@ -60,7 +60,7 @@ public:
     // Nothing when there is no such record; fails when it cannot be read.
     Result<std::optional<Record>> load(const std::string& id) const
     {
-        if (!path_exists(file_of(id)))
+        if (is_missing(file_of(id)))
             return std::nullopt;
         return TRY(read_user_record<Record>(file_of(id)));
     }
@@ -84,7 +84,7 @@ public:
         std::vector<Record> records;
         for (const fs::path& place : folder_entries(folder())) {
             fs::path file = file_in(place);
-            if (file.extension() != ".json" || !path_exists(file))
+            if (file.extension() != ".json" || is_missing(file))
                 continue;
             if (Result<Record> record = read_user_record<Record>(file))
                 records.push_back(*std::move(record));

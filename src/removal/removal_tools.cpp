@@ -51,7 +51,7 @@ ProjectStatus status_without_result(const std::optional<std::string>& project_id
 {
     const std::optional<Json> record = project_id ? load_project_record(*project_id) : std::nullopt;
     const std::string earlier = record ? member_or(*record, "output_path", "") : "";
-    return !earlier.empty() && path_exists(earlier) ? ProjectStatus::Completed : ended;
+    return !earlier.empty() && !is_missing(earlier) ? ProjectStatus::Completed : ended;
 }
 
 using Work = std::function<Result<>(const fs::path& output, std::stop_token stop)>;

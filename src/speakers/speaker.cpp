@@ -74,7 +74,7 @@ Result<std::optional<SpeakerAnalysis>> load_speaker_analysis(const fs::path& pro
 
 Result<std::optional<SpeakerAnalysis>> load_speaker_analysis_from(const fs::path& file)
 {
-    if (!path_exists(file))
+    if (is_missing(file))
         return std::optional<SpeakerAnalysis>();
     Result<std::string> text = read_file(file);
     if (!text)

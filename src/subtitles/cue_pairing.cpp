@@ -147,16 +147,17 @@ std::vector<CueOrigin> find_cue_lines(const fs::path& project_folder, std::span<
                                       EditState state)
 {
     fs::path file = original_srt_path(srt_dir(project_folder));
-    if (!path_exists(file))
+    if (is_missing(file))
         file = project_folder / "original.srt"; // of old projects
     const std::vector<SrtCue> source =
         read_srt_file(file_in_state(file, state)).value_or(std::vector<SrtCue>());
-    if (source.empty())
-        return read_cue_origins(project_folder, target.size()); // nothing says otherwise
-    const std::vector<CueOrigin> origins =
-        read_cue_origins_from(file_in_state(gender_split_map_path(project_folder), state), source.size());
-
     std::vector<CueOrigin> lines(target.size());
+    if (source.empty()) // nothing says otherwise
+        return read_cue_origins(project_folder, target.size()).value_or(lines);
+    const std::vector<CueOrigin> origins =
+        read_cue_origins_from(file_in_state(gender_split_map_path(project_folder), state), source.size())
+            .value_or(std::vector<CueOrigin>(source.size()));
+
     std::vector<std::optional<std::size_t>> pairs = pair_cues(source, target);
     for (std::size_t i = 0; i < target.size(); ++i) {
         std::size_t place = pairs[i] ? *pairs[i] : best_line(source, target[i], source.size());

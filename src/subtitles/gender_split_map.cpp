@@ -30,15 +30,17 @@ std::vector<std::optional<std::string>> part_speakers(const Json& entry)
 }
 
 // In the order of the lines; nothing when the map is for other files.
-std::vector<SplitLine> read_split_lines(const fs::path& file, std::size_t cue_count)
+Result<std::vector<SplitLine>> read_split_lines(const fs::path& file, std::size_t cue_count)
 {
-    Json map = read_json_file(file).value_or(Json());
+    Result<Json> map = read_json_file(file);
     std::vector<SplitLine> lines;
-    if (!map.is_array())
+    if (!map && map.error().kind == ErrorKind::Unreadable)
+        return std::unexpected(map.error());
+    if (!map || !map->is_array())
         return lines;
-    for (const Json& entry : map) {
+    for (const Json& entry : *map) {
         if (member_or(entry, "lines", cue_count) != cue_count)
-            return {};
+            return std::vector<SplitLine>();
         SplitLine split{member_or(entry, "original_index", 0), part_speakers(entry)};
         if (split.line > 0 && !split.speakers.empty())
             lines.push_back(std::move(split));
@@ -62,16 +64,16 @@ fs::path gender_split_map_path(const fs::path& project_folder)
     return srt_dir(project_folder) / "gender_split_map.json";
 }
 
-std::vector<CueOrigin> read_cue_origins(const fs::path& project_folder, std::size_t cue_count)
+Result<std::vector<CueOrigin>> read_cue_origins(const fs::path& project_folder, std::size_t cue_count)
 {
     return read_cue_origins_from(gender_split_map_path(project_folder), cue_count);
 }
 
-std::vector<CueOrigin> read_cue_origins_from(const fs::path& map, std::size_t cue_count)
+Result<std::vector<CueOrigin>> read_cue_origins_from(const fs::path& map, std::size_t cue_count)
 {
     std::vector<CueOrigin> origins;
     int line = 1;
-    for (SplitLine& split : read_split_lines(map, cue_count)) {
+    for (SplitLine& split : TRY(read_split_lines(map, cue_count))) {
         for (; line < split.line && origins.size() < cue_count; line++)
             origins.push_back({.line = line});
         if (line != split.line || origins.size() + split.speakers.size() > cue_count)

@@ -292,13 +292,23 @@ Result<std::vector<SrtCue>> read_srt_file(const fs::path& file, int* left_out)
     Result<std::string> text = read_file(file);
     if (!text) {
         log_error(LOG, "[SRT] Failed to read SRT file: {}", text.error());
-        return coded_failure("ERR_SUBTITLE_PARSE", "Failed to read subtitle file");
+        return coded_failure(text.error().kind, "ERR_SUBTITLE_PARSE", "Failed to read subtitle file");
     }
     if (!is_valid_utf8(*text)) {
         log_error(LOG, "[SRT] Failed to read SRT file: {} is not UTF-8 text", file.string());
         return coded_failure("ERR_SUBTITLE_ENCODING", "The subtitle file is not encoded as UTF-8");
     }
     return parse_srt(*text, left_out);
+}
+
+Result<std::vector<SrtCue>> read_srt_file_if_any(const fs::path& file)
+{
+    if (is_missing(file))
+        return std::vector<SrtCue>();
+    Result<std::vector<SrtCue>> cues = read_srt_file(file);
+    if (cues || cues.error().kind == ErrorKind::Unreadable)
+        return cues;
+    return std::vector<SrtCue>();
 }
 
 std::string srt_file_text(std::span<const SrtCue> cues)

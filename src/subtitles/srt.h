@@ -25,6 +25,8 @@ struct SrtCue {
 // Never fails: a text without a valid cue gives an empty list. `left_out` is set to how many were skipped.
 std::vector<SrtCue> parse_srt(std::string_view text, int* left_out = nullptr);
 Result<std::vector<SrtCue>> read_srt_file(const std::filesystem::path& file, int* left_out = nullptr);
+// None when there is no such file, or a damaged one. Fails when it cannot be read just now.
+Result<std::vector<SrtCue>> read_srt_file_if_any(const std::filesystem::path& file);
 
 // Writes each cue under its own `index`. Glossary markers ("[TERM:...]") and blank lines inside a text are
 // left out, so that every cue is read back as one.

@@ -21,24 +21,25 @@ std::string without_blanks(std::string_view text)
     return to_utf8(kept);
 }
 
-std::vector<std::string> committed_texts(const fs::path& project_folder)
+Result<std::vector<std::string>> committed_texts(const fs::path& project_folder)
 {
     std::vector<std::string> texts;
     const fs::path committed = resolve_with_legacy_path(project_folder, srt_dir, "target.srt");
-    for (SrtCue& cue : read_srt_file(committed).value_or(std::vector<SrtCue>()))
+    std::vector<SrtCue> cues = TRY(read_srt_file_if_any(committed));
+    for (SrtCue& cue : cues)
         texts.push_back(std::move(cue.text));
     return texts;
 }
 
-std::vector<std::string> read_texts(const fs::path& project_folder)
+Result<std::vector<std::string>> read_texts(const fs::path& project_folder)
 {
     if (has_machine_wording(project_folder)) {
         const fs::path file = project_folder / MACHINE_WORDING;
         Result<Json> json = read_json_file(file);
         auto texts = json ? read_json_as<std::vector<std::string>>(*json)
                           : Result<std::vector<std::string>>(std::unexpected(json.error()));
-        if (texts)
-            return *std::move(texts);
+        if (texts || texts.error().kind == ErrorKind::Unreadable)
+            return texts;
         log_error(LOG, "[Editor] {} is unreadable ({}); falling back to target.srt", file.string(),
                   texts.error());
     }
@@ -47,8 +48,13 @@ std::vector<std::string> read_texts(const fs::path& project_folder)
 
 }
 
-MachineWording::MachineWording(const fs::path& project_folder)
-    : m_file(project_folder / MACHINE_WORDING), m_texts(read_texts(project_folder))
+Result<MachineWording> MachineWording::read(const fs::path& project_folder)
+{
+    return MachineWording(project_folder / MACHINE_WORDING, TRY(read_texts(project_folder)));
+}
+
+MachineWording::MachineWording(fs::path file, std::vector<std::string> texts)
+    : m_file(std::move(file)), m_texts(std::move(texts))
 {
     for (std::size_t place = 0; place < m_texts.size(); ++place) {
         m_places.emplace(trim(m_texts[place]), place);
@@ -97,10 +103,12 @@ Result<> MachineWording::add(const std::vector<std::string>& texts)
     return write_file_atomic(m_file, json_text(Json(m_texts)));
 }
 
-void keep_machine_wording(FileChanges& changes, const fs::path& project_folder)
+Result<> keep_machine_wording(FileChanges& changes, const fs::path& project_folder)
 {
     if (has_machine_wording(project_folder))
-        return;
-    if (std::vector<std::string> texts = committed_texts(project_folder); !texts.empty())
+        return {};
+    const std::vector<std::string> texts = TRY(committed_texts(project_folder));
+    if (!texts.empty())
         changes[MACHINE_WORDING] = json_text(Json(texts));
+    return {};
 }

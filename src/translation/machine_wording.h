@@ -15,7 +15,8 @@
 class MachineWording
 {
 public:
-    explicit MachineWording(const std::filesystem::path& project_folder);
+    // Fails when it cannot be read just now: the user's own lines would pass for the machine's.
+    static Result<MachineWording> read(const std::filesystem::path& project_folder);
 
     // Places, from 0. `rearranged` are those of lines that were merged or split.
     std::vector<std::size_t> find_lines_by_hand(std::span<const std::string> lines,
@@ -23,6 +24,7 @@ public:
     Result<> add(const std::vector<std::string>& texts); // one for each line; blank where it said nothing
 
 private:
+    MachineWording(std::filesystem::path file, std::vector<std::string> texts);
     bool was_said_here(std::span<const std::string> lines, std::size_t line) const;
 
     std::filesystem::path m_file;
@@ -33,4 +35,4 @@ private:
 
 // Adds to a change of the translation that what stood there is kept as the machine's, unless it is known
 // already.
-void keep_machine_wording(FileChanges& changes, const std::filesystem::path& project_folder);
+Result<> keep_machine_wording(FileChanges& changes, const std::filesystem::path& project_folder);

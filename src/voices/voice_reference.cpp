@@ -42,7 +42,7 @@ std::optional<BuiltinRole> parse_builtin_role(std::string_view role, const Json&
 std::optional<fs::path> resolve_reference_audio(const fs::path& project_folder, const Json& settings)
 {
     const fs::path vocals = resolve_with_legacy_path(project_folder, voice_dir, "vocals.wav");
-    const bool has_vocals = path_exists(vocals);
+    const bool has_vocals = !is_missing(vocals);
     if (member_or(settings, "voice_clone_mode", std::int64_t{has_vocals}) == 1) {
         if (has_vocals) {
             log_info(LOG, "[Voice] TTS using clone mode, reference audio: {}", vocals.string());

@@ -13,6 +13,7 @@
 #include "download/video_info.h"
 #include "download/ytdlp.h"
 #include "net/system_proxy.h"
+#include "support/out_of_reach.h"
 
 TEST_CASE("Settings: defaults, the stored form, and files that are refused")
 {
@@ -64,10 +65,9 @@ TEST_CASE("Settings: defaults, the stored form, and files that are refused")
     CHECK(folder_entries(user.records).size() == 2);
 
     // One that cannot be read just now may well be whole.
-    fs::remove(file);
-    fs::create_symlink("/proc/self/mem", file);
+    OutOfReach trouble(file);
+    CHECK(load_download_settings().error().kind == ErrorKind::Unreadable);
     CHECK(store_download_settings(settings).error() == "[ERR_SETTINGS_SAVE_FAILED]");
-    CHECK(fs::is_symlink(file));
 }
 
 TEST_CASE("History: records are kept as they are, and one damaged record hides none for good")
@@ -103,6 +103,10 @@ TEST_CASE("History: records are kept as they are, and one damaged record hides n
     }
     REQUIRE(clear_download_history());
     CHECK(load_download_history().value().empty());
+    {
+        OutOfReach trouble(file);
+        CHECK_FALSE(change_download_history([](auto&) { return true; }));
+    }
 }
 
 TEST_CASE("A guest's downloads are found again after the sign-in")

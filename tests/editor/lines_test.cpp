@@ -7,6 +7,7 @@
 #include "editor/speaker_check.h"
 #include "pipeline/pipeline.h"
 #include "projects/project_edit.h"
+#include "support/out_of_reach.h"
 #include "translation/machine_wording.h"
 
 namespace {
@@ -91,6 +92,56 @@ TEST_CASE_FIXTURE(SpokenFilm,
     CHECK(lines() == "Hello/A/happy|Are you there?/B/|Yes/A/sad");
 }
 
+TEST_CASE_FIXTURE(SpokenFilm, "What cannot be read for a moment is neither begun anew nor taken for nothing")
+{
+    const std::string before = lines();
+    write("srt/gender_split_map.json", "[]");
+    REQUIRE(init_edit(id));
+    REQUIRE(update_edited_settings(id, {{"tts_model", "quality"}}));
+    EditedSubtitles edited{load(Track::Source), load(Track::Target)};
+    edited.source->at(0).cue.text = "Hi";
+    edited.source->at(0).emotion = "sad";
+    edited.target->at(0).cue.text = "Buenas";
+    save(edited);
+    edited.source->at(1).speaker = "C";
+
+    auto save_again = [&] { return save_subtitles(id, edited).has_value(); };
+    struct Case {
+        const char* file;
+        std::function<bool()> action;
+    };
+    for (auto& [file, action] : {
+             Case{"project_edit.json",
+                  [&] {
+                      return !!update_edited_settings(id, {{"target_role", "x"}});
+                  }},
+             Case{"project_edit.json", [&] { return !!set_speaker_voice(id, "A", "en-anna"); }},
+             Case{"project_edit.json", [&] { return !!read_edit_flags(id); }},
+             Case{"project_edit.json", [&] { return !!record_with_edits(*open_edited_project(id)); }},
+             Case{"srt/target_edit.srt", [&] { return !!load_subtitles(id, Track::Target); }},
+             Case{"srt/target_edit.srt", [&] { return !!read_edit_flags(id); }},
+             Case{"srt/target_edit.srt", [&] { return !!apply_edit_srt(id); }},
+             Case{"srt/target_machine_wording.json", [&] { return !!MachineWording::read(folder); }},
+             Case{"srt/original.srt", [&] { return !!load_subtitles(id, Track::Source); }},
+             Case{"srt/original.srt", [&] { return !!set_segment_speaker(id, 2, "C"); }},
+             Case{"srt/emotions.json", save_again},
+             Case{"srt/speakers.json", save_again},
+             Case{"voice/clips/clips_metadata.json", save_again},
+         }) {
+        CAPTURE(file);
+        OutOfReach trouble(folder / file);
+        CHECK_FALSE(action());
+    }
+    for (const char* file : {"srt/original.srt.pre_edit", "srt/speakers.json.pre_edit"})
+        if (fs::exists(folder / file)) {
+            OutOfReach trouble(folder / file);
+            save(edited);
+        }
+    CHECK(record_with_edits(*open_edited_project(id))->at("tts_model") == "quality");
+    REQUIRE(discard_edits(id));
+    CHECK(lines() == before);
+}
+
 TEST_CASE_FIXTURE(SpokenFilm, "A merge that was taken back is no change")
 {
     const EditedSubtitles before{load(Track::Source), load(Track::Target)};
@@ -164,13 +215,13 @@ TEST_CASE_FIXTURE(SpokenFilm,
     REQUIRE(discard_edits(id));
     using Lines = std::vector<std::string>;
     using Places = std::vector<std::size_t>;
-    const MachineWording wording(folder);
+    const MachineWording wording = MachineWording::read(folder).value();
     CHECK(wording.find_lines_by_hand(Lines{"Buenos días", "Estás", "ahí?", "Sí"}) == Places{0});
     CHECK(wording.find_lines_by_hand(Lines{"Sí", "Estás", "ahí?", "Sí"}) == Places{0}); // a correction
     CHECK(wording.find_lines_by_hand(Lines{"Estás ahí?", "Sí"}, {0}).empty());          // merged
 
     write("srt/target.srt", srt("0-2 Buenos días")); // all translated anew
-    CHECK(MachineWording(folder).find_lines_by_hand(Lines{"Buenos días"}).empty());
+    CHECK(MachineWording::read(folder)->find_lines_by_hand(Lines{"Buenos días"}).empty());
 }
 
 TEST_CASE("A remix that was not reworded says what it heard, line by line")

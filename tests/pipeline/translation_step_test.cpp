@@ -80,7 +80,7 @@ TEST_CASE("A translation has the lines of the original, also where it splits one
         }
         CHECK(original[1].text == "Have you seen it?");
         CHECK(original[2].start == 4s);
-        auto origins = read_cue_origins(film.project.folder, 7);
+        auto origins = read_cue_origins(film.project.folder, 7).value();
         CHECK(origins[2] == CueOrigin{2, 1, "SPEAKER_00__MALE"});
         CHECK(origins[3] == CueOrigin{.line = 3});
     }

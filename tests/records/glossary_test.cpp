@@ -9,6 +9,7 @@
 #include "projects/empty_store.h"
 #include "projects/project.h"
 #include "records/glossary_csv.h"
+#include "support/out_of_reach.h"
 
 namespace {
 
@@ -82,6 +83,10 @@ TEST_CASE("A glossary from its creation to its end")
         CHECK_FALSE(update_glossary(id, {}));
     }
     CHECK(fs::exists(folder / made.id));
+    {
+        OutOfReach trouble(folder / made.id / "glossary.json");
+        CHECK_FALSE(collect_glossary_terms({{"glossary_ids", {made.id}}})); // its terms must not go missing
+    }
     CHECK(delete_glossary(made.id));
     CHECK(delete_glossary(made.id).error() == "[ERR_GLOSSARY_FAILED] Glossary not found");
 }

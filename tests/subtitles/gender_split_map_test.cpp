@@ -11,7 +11,8 @@ namespace {
 std::string origins(const fs::path& project, std::size_t cues)
 {
     std::string text;
-    for (const CueOrigin& cue : read_cue_origins(project, cues)) {
+    const std::vector<CueOrigin> read = read_cue_origins(project, cues).value();
+    for (const CueOrigin& cue : read) {
         text += fmt::format("{}{}", text.empty() ? "" : " ", cue.line);
         if (cue.speaker)
             text += fmt::format(".{}:{}", cue.part, *cue.speaker);

@@ -73,10 +73,12 @@ TEST_CASE("Split lines find back together, also in a film of thousands")
                        json_text(Json{gender_split_entry(lines[1200], plan, parts, split.size())})));
 
     auto read = read_srt_file(project / "srt/original.srt").value();
-    CHECK(summary(merge_presplit_children(read, read_cue_origins(project.path(), read.size()))) ==
-          summary(lines));
+    auto merged = [&] {
+        return merge_presplit_children(read, read_cue_origins(project.path(), read.size()).value());
+    };
+    CHECK(summary(merged()) == summary(lines));
     fs::remove(gender_split_map_path(project.path()));
-    CHECK(merge_presplit_children(read, read_cue_origins(project.path(), read.size())).size() == 2501);
+    CHECK(merged().size() == 2501);
 }
 
 TEST_CASE("A long line is shared where the turn goes to a voice of the other gender")

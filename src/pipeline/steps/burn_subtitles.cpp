@@ -18,7 +18,7 @@ Result<fs::path> choose_subtitles(const fs::path& project_dir)
     fs::path subtitles;
     for (const char* name : {"original_corrected.srt", "original.srt"}) {
         subtitles = resolve_with_legacy_path(project_dir, srt_dir, name);
-        if (path_exists(subtitles))
+        if (!is_missing(subtitles))
             return subtitles;
     }
     return coded_failure("ERR_FILE_NOT_FOUND", "Subtitles not found: {}", subtitles.string());

@@ -98,7 +98,7 @@ Result<FinalMix> choose_tracks(const StepContext& context)
     if (!path_exists(mix.target_audio))
         return coded_failure("ERR_FILE_NOT_FOUND", "TTS enabled but target.wav not found");
     fs::path background = voice_file(context, "background.wav");
-    if (!path_exists(background)) {
+    if (is_missing(background)) {
         log_warn(PIPELINE_LOG, "[Pipeline] background.wav not found, mixing without a background stem");
         return mix;
     }

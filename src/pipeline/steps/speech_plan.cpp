@@ -20,9 +20,9 @@ namespace {
 Result<fs::path> freeze_subtitles(const StepContext& context)
 {
     fs::path chosen = resolve_with_legacy_path(context.project_dir, srt_dir, "target.srt");
-    if (!path_exists(chosen))
+    if (is_missing(chosen))
         chosen = resolve_with_legacy_path(context.project_dir, srt_dir, "original.srt");
-    if (!path_exists(chosen)) {
+    if (is_missing(chosen)) {
         log_error(PIPELINE_LOG, "[Pipeline] No subtitle file found (tried target.srt and original.srt)");
         return coded_failure("ERR_FILE_NOT_FOUND", "Missing subtitle file (target.srt or original.srt)");
     }

@@ -47,7 +47,7 @@ fs::path edited_translation(const fs::path& project_dir)
 Result<std::vector<SrtCue>> read_own_lines(const fs::path& project_dir)
 {
     const fs::path edited = edited_translation(project_dir);
-    if (!path_exists(edited) || has_machine_wording(project_dir)) // else it holds an old translation, too
+    if (is_missing(edited) || has_machine_wording(project_dir)) // else it holds an old translation, too
         return std::vector<SrtCue>();
     std::vector<SrtCue> own = TRY(read_srt_file(edited));
     std::erase_if(own, [](const SrtCue& cue) { return trim(cue.text).empty(); });
@@ -103,7 +103,8 @@ Result<Languages> find_languages(const Json& project, std::span<const SrtCue> li
 Result<std::vector<SrtCue>> take_whole_lines(const fs::path& project_dir, const fs::path& file)
 {
     std::vector<SrtCue> cues = TRY(read_srt_file(file));
-    std::vector<SrtCue> lines = merge_presplit_children(cues, read_cue_origins(project_dir, cues.size()));
+    const std::vector<CueOrigin> origins = TRY(read_cue_origins(project_dir, cues.size()));
+    std::vector<SrtCue> lines = merge_presplit_children(cues, origins);
     if (lines.size() < cues.size()) {
         log_info(PIPELINE_LOG,
                  "[Pipeline] original.srt contains pre-split lines — {} cues become {} lines again",
@@ -170,7 +171,8 @@ SplitLines split_shared_lines(const StepContext& context, const Languages& langu
 Result<std::vector<std::string>> translate(const StepContext& context, const std::vector<std::string>& texts,
                                            const CurrentTranslation& current, const Languages& languages)
 {
-    TranslationWishes wishes{languages.source, languages.target, collect_glossary_terms(context.project),
+    std::vector<GlossaryEntry> glossary = TRY(collect_glossary_terms(context.project));
+    TranslationWishes wishes{languages.source, languages.target, std::move(glossary),
                              read_translation_settings(context.project)};
     log_info(PIPELINE_LOG,
              "[Pipeline] Translating {} subtitles with {} glossary entries, style={}, domain={}",

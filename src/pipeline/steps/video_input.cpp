@@ -14,7 +14,7 @@ fs::path choose_video_input(const StepContext& context)
     if (!read_bool_setting(context.project, "enable_subtitle_remove").value_or(false))
         return context.video;
     fs::path cleaned = video_dir(context.project_dir) / "cleaned.mp4";
-    if (path_exists(cleaned))
+    if (!is_missing(cleaned))
         return cleaned;
     log_warn(PIPELINE_LOG,
              "[Pipeline] Subtitle removal enabled but cleaned.mp4 not found, using original video");
