@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/error_text.h"
 #include "base/log.h"
 #include "base/system.h"
 #include "base/text.h"
@@ -119,12 +120,14 @@ JsonRecord json_of(const DownloadSettings& settings)
 Result<DownloadSettings> load_download_settings()
 {
     fs::path file = TRY(settings_path());
-    if (!path_exists(file))
+    if (is_missing(file))
         return default_settings();
     Result<DownloadSettings> settings = read_settings_file(file);
     if (settings)
         return settings;
     log_error(LOG, "[Settings] failed to read {}: {}", file, settings.error());
+    if (settings.error().kind == ErrorKind::Unreadable)
+        return coded_failure(ErrorKind::Unreadable, "ERR_INTERNAL", "{} could not be read", file.string());
     return download_error("ERR_SETTINGS_LOAD_FAILED");
 }
 

@@ -33,7 +33,8 @@ struct DownloadSettings {
 Result<> from_json_strict(const Json& value, DownloadSettings& out);
 JsonRecord json_of(const DownloadSettings& settings);
 
-// The defaults when nothing is stored.
+// The defaults when nothing is stored. "[ERR_SETTINGS_LOAD_FAILED]" says that what is stored is damaged, and
+// may be replaced; another error, that it cannot be read just now.
 Result<DownloadSettings> load_download_settings();
 // Replaces the whole record.
 Result<> store_download_settings(const DownloadSettings& settings);

@@ -34,6 +34,26 @@ test("A changed term leaves all others as they are", async () => {
     assert.deepEqual(saved().map(({ source }) => source), ["alone", "API", "read"]);
 });
 
+test("A preset that could not be stored is stored by leaving the page", async () => {
+    let isFull = true;
+    const page = await openPages({ path: "/glossaries", answers: {
+        list_custom_instructions: () => [{ id: "p", name: "n", instruction: "old" }],
+        update_custom_instruction: () => {
+            if (isFull) throw "[ERR_DISK_FULL] x";
+        },
+    } });
+    page.click("[data-tab=custom-instructions]");
+    await page.settle();
+    const field = page.document.getElementById("presetTextField");
+    field.value = "new";
+    field.dispatchEvent(new page.window.Event("input", { bubbles: true }));
+    assert.equal(await page.run("saveLastWords()"), false);
+    isFull = false;
+    assert.equal(await page.run("saveLastWords()"), true);
+    const saved = page.calls.filter(([name]) => name === "update_custom_instruction");
+    assert.deepEqual(saved.map(([, { data }]) => data.instruction), ["new", "new"]);
+});
+
 test("Terms that take long to read go to the glossary that they were read for", async () => {
     let finish;
     const glossary = (id) => ({ id, name: id, source_lang: "en", target_lang: "de", entries: [] });

@@ -169,6 +169,40 @@ test("Settings that could not be read are never written back", async () => {
     assert.equal(lastCall(page, "set_config_batch"), undefined);
 });
 
+test("Leaving the settings stores what the user has changed, and nothing else", async () => {
+    let trouble = "[ERR_INTERNAL] download_settings.json could not be read";
+    const stored = { download_path: "/d", proxy: { enabled: true, http_proxy: "http://u:secret@p:1", socks_proxy: "" },
+                     theme: "system", auto_check_update: true, cookies_source: { type: "browser", browser: "chromium" } };
+    const answer = (result) => () => {
+        if (trouble) throw trouble;
+        return result;
+    };
+    const page = await openPages({ path: "/settings", answers: {
+        get_all_config: () => ({ enable_video_download: true }),
+        get_download_settings: answer(stored),
+        save_download_settings: answer(true),
+    } });
+    await page.open("/about");
+    await page.open("/settings");
+    trouble = "";
+    page.click("[data-action=readDownloads]");
+    await page.settle();
+    assert.equal(page.document.getElementById("httpProxy").value, "http://u:secret@p:1");
+    assert.equal(page.document.getElementById("cookiesBrowser").value, "chromium");
+    await page.open("/about");
+    assert.equal(lastCall(page, "save_download_settings"), undefined);
+
+    await page.open("/settings");
+    trouble = "[ERR_SETTINGS_SAVE_FAILED]";
+    page.click("#proxyEnabled");
+    await page.settle();
+    trouble = "";
+    await page.open("/about");
+    const saves = page.calls.filter(([name]) => name === "save_download_settings");
+    assert.deepEqual(saves.map(([, { settings }]) => settings.proxy.enabled), [false, false]);
+    page.unknownTexts.clear(); // the sites' names
+});
+
 test("The chosen looks hold against the system's", async () => {
     const config = { app_theme: "midnight", app_accent: "green", app_font: "font:Noto Sans" };
     const answers = {

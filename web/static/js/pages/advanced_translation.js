@@ -5,7 +5,8 @@ const AID_SAVE_DELAY_MS = 800;
 // One of the two tabs: its records, the chosen one, and the save that waits until the user pauses.
 class TranslationAid {
     constructor(kind) {
-        Object.assign(this, kind, { records: [], selectedId: null, timer: null });
+        // unsaved: by the records' ids, what could not be stored so far
+        Object.assign(this, kind, { records: [], selectedId: null, timer: null, unsaved: new Map() });
     }
 
     get selected() {
@@ -15,6 +16,8 @@ class TranslationAid {
     async load() {
         await untilSaved();
         this.records = (await api.get(this.path)) ?? [];
+        this.unsaved = new Map([...this.unsaved].filter(([id]) => this.records.some((record) => record.id === id)));
+        for (const record of this.records) Object.assign(record, this.unsaved.get(record.id));
         if (!this.selected) this.selectedId = this.records[0]?.id ?? null;
     }
 
@@ -23,19 +26,32 @@ class TranslationAid {
         this.timer = setTimeout(() => this.save(), AID_SAVE_DELAY_MS);
     }
 
-    // What was changed since the last save, and is whole enough to be kept.
+    // What was changed since the last save, and is whole enough to be kept. Answers whether all is stored.
     async save() {
-        if (this.timer === null) return;
+        if (this.timer !== null) this.collectChanges();
+        const changed = [...this.unsaved];
+        this.unsaved.clear();
+        await Promise.all(changed.map((each) => this.store(...each)));
+        return this.unsaved.size === 0;
+    }
+
+    collectChanges() {
         this.cancelSave();
         const record = this.selected;
         const editor = document.getElementById("aidEditor");
         const changes = record && editor && this.collect(editor, record);
         if (!changes) return;
         Object.assign(record, changes);
+        this.unsaved.set(record.id, changes);
         if (this === shownAid()) drawAidList();
+    }
+
+    async store(id, changes) {
         try {
-            await api.put(this.path + record.id, changes);
+            await api.put(this.path + id, changes);
+            this.unsaved.delete(id); // an older try that failed
         } catch (error) {
+            if (!this.unsaved.has(id)) this.unsaved.set(id, changes);
             showError(displayError(error, t("Save failed")), "settings", { error });
         }
     }
@@ -89,7 +105,7 @@ async function renderAdvancedTranslation() {
                     <div class="card list-detail__detail" id="aidEditor"></div>
                 </div>
             </div>`,
-        { actions: AID_ACTIONS, onLeave: () => shownAid().save() },
+        { actions: AID_ACTIONS, onLeave: saveAids },
     );
     Segmented.wire(root, { onPick: switchAidTab });
     const editor = root.querySelector("#aidEditor");
@@ -99,6 +115,11 @@ async function renderAdvancedTranslation() {
         shownAid().scheduleSave();
     });
     await showAidTab();
+}
+
+async function saveAids() {
+    const saved = await Promise.all(Object.values(TRANSLATION_AIDS).map((aid) => aid.save()));
+    return saved.every(Boolean);
 }
 
 const AID_ACTIONS = {

@@ -14,25 +14,36 @@ const COOKIE_PATIENCE_MS = 2000;
 
 const DOWNLOAD_SETTINGS_ACTIONS = {
     saveDownloads: () => void saveDownloadSettings(), // at once, also while another change is being saved
+    readDownloads: showDownloadSettings,
     browseCookies: browseCookieFile,
     siteLogin: ({ dataset }) => startCookieLogin(dataset.site),
     siteLogout: ({ dataset }) => clearCookieLogin(dataset.site),
     openCookieFolder,
 };
 
-let downloadSettings = null; // the whole record as it was last loaded or sent
+let downloadSettings = null; // the whole record as the fields last said it
 
-// What cannot be read is shown as if nothing were set; the next save mends it.
+// Damaged ones are shown as if nothing were set; the next save mends them.
 async function loadDownloadSettings() {
     return host.invoke("get_download_settings").catch((error) => {
+        if (errorCodeOf(error) !== "ERR_SETTINGS_LOAD_FAILED") throw error;
         console.warn("[Settings] Download settings not read:", error);
         return { download_path: "", proxy: { enabled: false }, theme: "system", auto_check_update: true };
     });
 }
 
 async function showDownloadSettings() {
-    downloadSettings = await whileOpen(loadDownloadSettings());
+    try {
+        downloadSettings = await whileOpen(loadDownloadSettings());
+    } catch (error) {
+        // Without fields, nothing is written over what is stored.
+        fill(document.getElementById("downloadSettings"), html`
+            <p class="text-error" role="alert">${displayError(error, t("ERR_SETTINGS_LOAD_FAILED"))}</p>
+            <button type="button" class="btn btn-secondary" data-action="readDownloads">${t("Retry")}</button>`);
+        return;
+    }
     const { proxy, cookies_source: source } = downloadSettings;
+    const browsers = new Set([...COOKIE_BROWSERS.map((name) => name.toLowerCase()), source?.browser ?? "chrome"]);
     const saves = html`data-action="saveDownloads"`;
     fill(document.getElementById("downloadSettings"), [
         settingsCard("Proxy", html`
@@ -55,7 +66,7 @@ async function showDownloadSettings() {
             <div id="cookiesFrom-browser">
                 ${selectField({
                     id: "cookiesBrowser", label: t("Browser"), value: source?.browser ?? "chrome", attributes: saves,
-                    choices: COOKIE_BROWSERS.map((name) => [name.toLowerCase(), name]),
+                    choices: [...browsers].map((name) => [name, name.charAt(0).toUpperCase() + name.slice(1)]),
                 })}
             </div>
             <div id="cookiesFrom-file">
@@ -73,6 +84,7 @@ async function showDownloadSettings() {
         "Open an embedded browser to login and extract cookies automatically"),
     ]);
     showDependentFields();
+    downloadSettings = typedDownloadSettings(); // so that only what the user changes makes a difference
     await showCookieStatus();
 }
 
@@ -94,16 +106,14 @@ function showDependentFields() {
     for (const kind of ["browser", "file"]) value(`cookiesFrom-${kind}`).hidden = value("cookiesSource").value !== kind;
 }
 
-async function saveDownloadSettings() {
-    if (!document.getElementById("proxyEnabled")) return; // not drawn yet
-    showDependentFields();
+function typedDownloadSettings() {
     const value = (id) => document.getElementById(id).value.trim();
     const path = value("cookiesPath");
     const sources = {
         browser: { type: "browser", browser: value("cookiesBrowser") },
         file: path ? { type: "file", path } : downloadSettings.cookies_source, // the file comes next
     };
-    const settings = {
+    return {
         ...downloadSettings,
         proxy: {
             enabled: document.getElementById("proxyEnabled").checked,
@@ -112,12 +122,20 @@ async function saveDownloadSettings() {
         },
         cookies_source: sources[value("cookiesSource")] ?? null,
     };
+}
+
+async function saveDownloadSettings() {
+    if (!document.getElementById("proxyEnabled")) return; // not drawn
+    showDependentFields();
+    const settings = typedDownloadSettings();
+    const before = downloadSettings;
     if (JSON.stringify(settings) === JSON.stringify(downloadSettings)) return;
     downloadSettings = settings;
     try {
         await host.invoke("save_download_settings", { settings });
         toast(t("Settings saved"));
     } catch (error) {
+        if (downloadSettings === settings) downloadSettings = before; // the next save, or leaving, tries again
         toast(displayError(error, t("Failed to save settings")), "error");
     }
 }
