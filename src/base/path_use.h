@@ -2,6 +2,7 @@
 // deleted under the work, which then writes to a path that nobody looks at; this keeps them in place.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
 
@@ -21,6 +22,10 @@ private:
     explicit PathUse(std::filesystem::path path) : m_path(std::move(path)) {}
     std::filesystem::path m_path; // empty when moved from
 };
+
+bool is_in_use(const std::filesystem::path& path);
+// False when somebody still uses it after `time`.
+bool wait_until_unused(const std::filesystem::path& path, std::chrono::milliseconds time);
 
 // Runs `change`, a short one such as a rename, while nobody can begin to use `path`. False, and nothing done,
 // when it, something below it or something that it lies in is in use already.

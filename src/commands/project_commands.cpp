@@ -1,12 +1,18 @@
+#include <algorithm>
+
 #include "base/events.h"
 #include "base/jobs.h"
 #include "base/log.h"
 #include "base/tasks.h"
 #include "commands/tables.h"
+#include "download/past_downloads.h"
+#include "pipeline/pipeline.h"
+#include "pipeline/step_marks.h"
 #include "projects/project.h"
 #include "projects/project_sync.h"
 #include "projects/project_view.h"
 #include "projects/thumbnail.h"
+#include "removal/removal_tools.h"
 #include "shell/window_shell.h"
 #include "speakers/speaker.h"
 
@@ -18,9 +24,31 @@ PageAccess access_for(const CallContext& call)
             [&](const fs::path& folder, bool recursive) { call.shell.allow_directory(folder, recursive); }};
 }
 
+// What a killed program had at work is put right when the next one starts, unless its disk was away then.
+// True when there was something.
+bool put_right_if_interrupted(const std::string& id)
+{
+    if (!is_work_interrupted(id))
+        return false;
+    recover_stale_projects(pipeline_runs());
+    recover_interrupted_tools();
+    recover_interrupted_downloads();
+    return true;
+}
+
+Json answer_projects(std::optional<std::int32_t> type, const PageAccess& access)
+{
+    Json projects = list_projects(type, access);
+    auto was_interrupted = [](const Json& project) {
+        return put_right_if_interrupted(member_or(project, "id", ""));
+    };
+    return std::ranges::any_of(projects, was_interrupted) ? list_projects(type, access) : projects;
+}
+
 // Null when no project has the id.
 Result<Json> answer_project(const CallContext& call, const std::string& id)
 {
+    put_right_if_interrupted(id);
     Json project = get_project(id, access_for(call));
     if (project.is_null())
         TRY(check_project_in_reach(id));
@@ -29,6 +57,7 @@ Result<Json> answer_project(const CallContext& call, const std::string& id)
 
 Result<Json> answer_status(const std::string& id)
 {
+    put_right_if_interrupted(id);
     std::optional<Json> record = load_project_record(id);
     if (!record) {
         TRY(check_project_in_reach(id));
@@ -116,7 +145,7 @@ std::vector<Command> project_commands()
         command("list_projects", Runs::Inline, {"projectType"},
                 [](const CallContext& call, std::optional<std::int32_t> type) -> Result<JsonRecord> {
                     TRY(check_projects_folder());
-                    return JsonRecord{{"projects", list_projects(type, access_for(call))}};
+                    return JsonRecord{{"projects", answer_projects(type, access_for(call))}};
                 }),
         command("get_project", Runs::Inline, {"projectId"}, answer_project),
         command("get_project_status", Runs::Inline, {"projectId"}, answer_status),

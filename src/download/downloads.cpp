@@ -394,6 +394,7 @@ Result<std::string> start_download(DownloadRequest request, std::stop_token stop
     }
     if (request.project_id.empty())
         return start_in(base, request, stop);
+    const PathUse in_use = TRY(PathUse::begin(base)); // the record speaks of work before yt-dlp does any
     (void)update_project_status(request.project_id, ProjectStatus::Processing);
     Result<std::string> id = start_in(base, request, stop);
     if (!id)

@@ -97,9 +97,8 @@ void recover_interrupted_downloads()
         std::erase_if(interrupted, [&](const DownloadRecord& record) {
             return record.id == member_or(*project, "download_id", "");
         });
-        ProjectStatus status{member_or(*project, "status", 0)};
-        if ((status != ProjectStatus::Processing && status != ProjectStatus::ExtractingAudio) ||
-            is_downloading(member_or(*project, "download_id", "")))
+        if (is_downloading(member_or(*project, "download_id", "")) ||
+            !is_work_interrupted(member_or(*project, "id", "")))
             continue;
         store_project_fields_surely(
             member_or(*project, "id", ""),

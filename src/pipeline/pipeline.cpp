@@ -61,6 +61,20 @@ Result<> prepare_retry(const std::string& project_id, const Json& before, std::s
 
 }
 
+std::optional<std::string> project_at_work(RunControl& runs)
+{
+    std::optional<std::string> running = runs.running_project();
+    auto only_lets_go = [&] {
+        const Json record = load_project_record(*running).value_or(Json());
+        return has_ended(ProjectStatus{member_or(record, "status", 0)});
+    };
+    for (int wait = 0; running && wait < 300 && only_lets_go(); ++wait) {
+        runs.wait_for_pipeline_exit(*running, 100ms);
+        running = runs.running_project();
+    }
+    return running;
+}
+
 RunControl& pipeline_runs()
 {
     static RunControl& runs = *new RunControl(run_project); // outlives the tasks that use it
@@ -69,7 +83,7 @@ RunControl& pipeline_runs()
 
 Result<> start_pipeline(RunControl& runs, const std::string& project_id)
 {
-    if (runs.running_project()) {
+    if (project_at_work(runs)) {
         log_warn(PIPELINE_LOG, "[Pipeline] Refusing to start project {}: another pipeline is already running",
                  project_id);
         return coded_failure("ERR_PIPELINE_BUSY", "Pipeline is already running");
@@ -92,7 +106,7 @@ Result<> retry_pipeline_step(RunControl& runs, const std::string& project_id, co
         return coded_failure("ERR_INVALID_STEP", "Unknown pipeline step: {}", step_key);
     }
 
-    if (auto running = runs.running_project(); running && running != project_id) {
+    if (auto running = project_at_work(runs); running && running != project_id) {
         log_warn(PIPELINE_LOG,
                  "[Pipeline] Refusing retry for project {}: another pipeline is already running", project_id);
         return coded_failure("ERR_PIPELINE_BUSY", "Pipeline is already running");

@@ -1,6 +1,7 @@
 // Processing a project: the front-end's commands, and the runs of this program.
 #pragma once
 
+#include <optional>
 #include <stop_token>
 #include <string>
 
@@ -9,6 +10,10 @@
 
 // The one that the commands, the batch queue and the question before quitting ask.
 RunControl& pipeline_runs();
+
+// The project that is being processed. A run whose record tells its end already is waited for: it only lets
+// go.
+std::optional<std::string> project_at_work(RunControl& runs);
 
 // Commits what the editor left pending and starts; the run goes on from the last finished step.
 Result<> start_pipeline(RunControl& runs, const std::string& project_id);

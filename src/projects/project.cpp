@@ -11,6 +11,7 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/path_use.h"
 #include "base/random.h"
 #include "base/tasks.h"
 #include "base/text.h"
@@ -88,6 +89,11 @@ std::int64_t birth_time(const fs::path& folder)
     struct statx facts = {};
     ::statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &facts);
     return facts.stx_btime.tv_sec * 1'000'000'000LL + facts.stx_btime.tv_nsec;
+}
+
+ProjectStatus status_of(const Json& record)
+{
+    return ProjectStatus{member_or(record, "status", 0)};
 }
 
 // The editor works on a copy of the record; what others change meanwhile must not be undone when it is
@@ -197,6 +203,26 @@ std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type)
     for (Listed& each : found)
         records.push_back(std::move(each.record));
     return records;
+}
+
+void wait_for_ended_work(const std::string& id)
+{
+    for (int wait = 0; wait < 300; ++wait) {
+        std::optional<StoredProject> project = find_project(id);
+        if (!project || !has_ended(status_of(*project->record)) || wait_until_unused(project->folder, 100ms))
+            return;
+    }
+}
+
+bool is_work_interrupted(const std::string& id)
+{
+    auto speaks_of_work = [](const std::optional<StoredProject>& project) {
+        const ProjectStatus status = project ? status_of(*project->record) : ProjectStatus();
+        return is_step_running(status) || status == ProjectStatus::Processing;
+    };
+    std::optional<StoredProject> project = find_project(id);
+    return speaks_of_work(project) && !is_in_use(project->folder) &&
+           speaks_of_work(find_project(id)); // the end is stored before the folder is let go
 }
 
 Result<> change_project(const std::string& id, const std::function<void(Json& record)>& change)

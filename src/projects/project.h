@@ -45,6 +45,13 @@ std::unexpected<ErrorText> project_not_found(const std::string& id);
 // logged and left out. The records are the store's own: pages ask every few seconds.
 std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type);
 
+// ---- Work on a project ----
+
+// A record tells the end of the work a moment before that lets go of the project's folder: waits for it.
+void wait_for_ended_work(const std::string& id);
+// The record speaks of work, and nothing in this program does any: a killed one has left it so.
+bool is_work_interrupted(const std::string& id);
+
 // ---- Changing ----
 
 // `change` works on the record as stored; "updated_at" is renewed. Fails with "Project not found" or the

@@ -182,6 +182,7 @@ Result<Json> create_project_files(const Json& data, std::stop_token stop,
 Result<> rename_project_files(const std::string& id, const std::string& name)
 {
     TRY(validate_project_name(name));
+    wait_for_ended_work(id);
     auto lock = lock_project(id);
     std::optional<StoredProject> project = find_project(id);
     if (!project)
@@ -216,6 +217,7 @@ Result<> rename_project_files(const std::string& id, const std::string& name)
 
 Result<> delete_project_files(const std::string& id)
 {
+    wait_for_ended_work(id);
     auto lock = lock_project(id);
     std::optional<StoredProject> project = find_project(id);
     if (!project)

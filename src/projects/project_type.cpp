@@ -82,6 +82,11 @@ std::string_view project_status_text(int status)
     return STATUS_TEXTS[known ? status : 0];
 }
 
+bool has_ended(ProjectStatus status)
+{
+    return status >= ProjectStatus::Completed && status <= ProjectStatus::Failed;
+}
+
 bool is_step_running(ProjectStatus status)
 {
     int code = std::to_underlying(status);

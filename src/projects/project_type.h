@@ -71,5 +71,7 @@ enum class ProjectStatus : int {
 // "Extracting audio"; a number that names no state reads "Not created".
 std::string_view project_status_text(int status);
 
+// Completed, cancelled or failed: nothing works on the project any more, or only lets go of it.
+bool has_ended(ProjectStatus status);
 // A step of a pipeline project is at work. Not true of `Processing`, which belongs to the tools.
 bool is_step_running(ProjectStatus status);

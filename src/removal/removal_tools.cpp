@@ -64,6 +64,7 @@ Result<std::string> run_tool(const Tool& tool, const ToolRequest& request, std::
     std::optional<PathUse> in_use;
     fs::path folder = source.parent_path();
     if (project_id) {
+        wait_for_ended_work(*project_id); // of an earlier try
         const fs::path project = TRY(project_folder(*project_id));
         in_use = TRY(PathUse::begin(project));
         folder = project / "output";
@@ -215,8 +216,7 @@ void recover_interrupted_tools()
          {ProjectType::ImageWatermark, ProjectType::VideoWatermark, ProjectType::SubtitleRemove})
         for (const auto& project : list_project_records(type)) {
             const std::string id = member_or(*project, "id", "");
-            if (ProjectStatus{member_or(*project, "status", 0)} != ProjectStatus::Processing ||
-                is_job_at_work(JOB, id))
+            if (is_job_at_work(JOB, id) || !is_work_interrupted(id))
                 continue;
             std::error_code ignored;
             for (const fs::path& half : abandoned_staging_paths(member_or(*project, "project_dir", "")))

@@ -3,6 +3,7 @@
 #include <map>
 #include <thread>
 
+#include "base/error_text.h"
 #include "pipeline/flow.h"
 #include "pipeline/project_files.h"
 #include "pipeline/step_marks.h"
@@ -205,6 +206,25 @@ TEST_CASE("Retries that are refused change nothing")
 
     CHECK(retry_pipeline_step(runs, other.id, "audio_extract")); // its own run makes way
     CHECK(runs.running_project() == other.id);
+    tasks.stop();
+}
+
+TEST_CASE("A run whose record tells its end makes way for the next")
+{
+    RunFixture project, other;
+    Tasks tasks;
+    RunControl runs(
+        [](const std::string& id, std::stop_token) -> Result<RunOutcome> {
+            record_run_end(id, ProjectStatus::Cancelled);
+            std::this_thread::sleep_for(100ms);
+            return std::unexpected(user_cancelled_error());
+        },
+        project.surroundings, tasks);
+    for (const std::string& id : {project.id, project.id, other.id}) {
+        REQUIRE(start_pipeline(runs, id));
+        while (ProjectStatus{load_project_record(id)->at("status")} != ProjectStatus::Cancelled)
+            std::this_thread::sleep_for(1ms);
+    }
     tasks.stop();
 }
 

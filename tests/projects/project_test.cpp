@@ -11,6 +11,8 @@
 #include "projects/empty_store.h"
 #include "support/shortage.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 fs::path projects_of(ProjectType type)
@@ -223,6 +225,12 @@ TEST_CASE_FIXTURE(EmptyStore, "A folder that something works in stays where it i
         CHECK(delete_project_files(id).error().starts_with("[ERR_PIPELINE_BUSY]"));
         CHECK(load_project_record(id)->at("name") == "busy");
     }
+    REQUIRE(update_project_status(id, ProjectStatus::Cancelled));
+    std::optional<PathUse> use = PathUse::begin(*project_dir_by_id(id)).value();
+    std::jthread lets_go([&] {
+        std::this_thread::sleep_for(100ms);
+        use.reset();
+    });
     CHECK(delete_project_files(id));
 }
 
