@@ -52,7 +52,7 @@ Result<> prepare_retry(const std::string& project_id, const Json& before, std::s
     // Written before anything is deleted: a run with an old mark would skip what is gone.
     Json record = load_project_record(project_id).value_or(before);
     int mark = mark_for_retry(flow, step, record);
-    TRY(set_complete_step(project_id, mark));
+    TRY(go_back_to_step(project_id, mark));
     log_info(PIPELINE_LOG, "[Pipeline] retry step={} -> complete_step reset to {}", step_key, mark);
     if (auto project_dir = project_dir_by_id(project_id))
         clean_outputs(step.outputs, *project_dir, record);

@@ -226,9 +226,11 @@ private:
     // The mark never covers a step at work: what comes after it is made anew, even after a crash.
     Result<> begin(const FlowStep& step)
     {
-        TRY(update_project_status(m_id, step.running));
-        if (step.ordinal <= m_completed)
-            TRY(set_complete_step(m_id, ordinal_before(m_flow, step)));
+        TRY(change_project(m_id, [&](Json& record) {
+            record["status"] = std::to_underlying(step.running);
+            if (step.ordinal <= m_completed)
+                record["complete_step"] = ordinal_before(m_flow, step);
+        }));
         for (const FlowStep& later : m_flow.steps)
             if (later.ordinal > step.ordinal && later.rules.result_is_enough)
                 clean_outputs(later.outputs, m_project_dir, m_record);

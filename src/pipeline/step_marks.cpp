@@ -20,10 +20,10 @@ ProjectStatus resting_status_of_old_mark(int mark)
     return found == std::end(STATUS) ? ProjectStatus::Created : ProjectStatus{found->second};
 }
 
-bool has_ended(const Json& record)
+void forget_end(Json& record)
 {
-    auto status = ProjectStatus{member_or(record, "status", 0)};
-    return status >= ProjectStatus::Completed && status <= ProjectStatus::Failed;
+    if (has_ended(ProjectStatus{member_or(record, "status", 0)}))
+        record["status"] = resting_status(record);
 }
 
 }
@@ -39,6 +39,14 @@ void record_run_end(const std::string& project_id, ProjectStatus status,
 Result<> set_complete_step(const std::string& project_id, int ordinal)
 {
     return change_project(project_id, [&](Json& record) { record["complete_step"] = ordinal; });
+}
+
+Result<> go_back_to_step(const std::string& project_id, int ordinal)
+{
+    return change_project(project_id, [&](Json& record) {
+        record["complete_step"] = ordinal;
+        forget_end(record);
+    });
 }
 
 int ordinal_before(const Flow& flow, const FlowStep& step)
@@ -62,8 +70,7 @@ void forget_last_run(const std::string& project_id)
 {
     auto written = change_project(project_id, [](Json& record) {
         record["failed_step"] = record["error_message"] = nullptr;
-        if (has_ended(record))
-            record["status"] = resting_status(record);
+        forget_end(record);
     });
     if (!written)
         log_warn(PIPELINE_LOG, "[Pipeline] Failed to clear the last run's end of {}: {}", project_id,

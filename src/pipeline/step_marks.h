@@ -23,6 +23,9 @@ void record_run_end(const std::string& project_id, ProjectStatus status,
                     const std::optional<StepFailure>& failure = {});
 
 Result<> set_complete_step(const std::string& project_id, int ordinal);
+// The same for what is to be made anew. An end status goes with it: the old film is not that of the new
+// words.
+Result<> go_back_to_step(const std::string& project_id, int ordinal);
 // The mark that makes this step the next to run.
 int ordinal_before(const Flow& flow, const FlowStep& step);
 

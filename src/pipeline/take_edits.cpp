@@ -152,7 +152,7 @@ Result<> take_edits(const std::string& project_id, EditedLines lines)
                  "[Pipeline] Steps made necessary by the editor for project {}: complete_step {} -> {} so "
                  "they re-run",
                  project_id, done, mark);
-        TRY(set_complete_step(project_id, mark));
+        TRY(go_back_to_step(project_id, mark));
     }
     TRY(apply_edit_settings(project_id));
     if (lines == EditedLines::Leave || translates_after(mark, edits.before))

@@ -7,6 +7,7 @@
 #include "pipeline/flow.h"
 #include "pipeline/project_files.h"
 #include "pipeline/step_marks.h"
+#include "pipeline/take_edits.h"
 #include "projects/project_edit.h"
 #include "run_fixture.h"
 #include "subtitles/srt.h"
@@ -139,6 +140,12 @@ TEST_CASE("Whatever the editor has changed is in the film after any later start"
             for (const auto& [file, text] : files)
                 write_file(project.folder / file, text).value();
             const char* last = type == 3 ? "subtitle_burn" : "video_merge";
+            if (starts &&
+                done > mark) { // killed on the way, it leaves no film that seems to have the new words
+                project.set({{"status", 17}});
+                REQUIRE(take_edits(project.id));
+                CHECK_FALSE(has_ended(project.status()));
+            }
             REQUIRE((starts ? start(project) : retry(project, last)).has_value());
             CHECK(project.mark() == mark);
             CHECK(read_edit_flags(project.id).value() == EditFlags());
