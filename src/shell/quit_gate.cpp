@@ -33,8 +33,7 @@ void QuitGate::page_listens()
 void QuitGate::answer(bool accept)
 {
     m_question.set(std::nullopt);
-    if (accept)
-        m_confirmed = true;
+    m_confirmed = accept;
     log_info(LOG, "[Window] {}", accept ? "Quit confirmed by the user" : "Quit declined; staying open");
 }
 

@@ -19,7 +19,8 @@ public:
     // A page that was loaded meanwhile knows nothing of an open question, and gets it, too.
     void page_listens();
 
-    // The page's answer. After "yes" every request is let through.
+    // The page's answer. After "yes" every request is let through, until a "no" to any question on the way
+    // out.
     void answer(bool accept);
 
 private:

@@ -14,6 +14,15 @@ test("The program asks once before it ends while work runs", async () => {
     assert.deepEqual(lastCall(page, "quit_answer"), { accept: true });
 });
 
+test("Whoever stays for unsaved words is asked about running work again the next time", async () => {
+    const page = await openPages({ path: "/glossaries" });
+    page.run("currentPage.onLeave = async () => false");
+    assert.equal(await page.run("saveLastWords()"), false);
+    page.click(".modal [data-action=cancel], .modal [data-modal-close]");
+    await page.settle();
+    assert.deepEqual(lastCall(page, "quit_answer"), { accept: false });
+});
+
 test("A model's download is announced once", async () => {
     const page = await openPages();
     const toasts = () => page.document.querySelectorAll(".toast").length;

@@ -30,7 +30,9 @@ TEST_CASE("Quitting while work runs asks first, and a second request is honoured
     other.page_listens(); // the page was loaded again and asks anew
     other.answer(true);
     CHECK(other.may_quit("pipeline"));
-    CHECK(events.payloads("confirm-quit").size() == 4);
+    other.answer(false);                // the page holds unsaved words, and the user stays
+    CHECK(!other.may_quit("pipeline")); // asks again
+    CHECK(events.payloads("confirm-quit").size() == 5);
 }
 
 TEST_CASE("The main window opens where it was left")

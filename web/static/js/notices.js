@@ -20,6 +20,10 @@ async function askBeforeQuitting(work) {
     const question = isTask ? t("A task is still running. Quit anyway?") : t("A model is still downloading. Quit anyway?");
     const accept = await showConfirm(question, { type: isTask ? "danger" : "warning", confirmText: t("Quit"), staysOpen: true });
     isAskingToQuit = false;
+    answerQuitting(accept);
+}
+
+function answerQuitting(accept) {
     host.invoke("quit_answer", { accept }).catch((error) => console.error("[Quit] Not answered:", error));
 }
 
@@ -31,9 +35,8 @@ async function askToGiveUpWords() {
     const question = t("You have unsaved changes. Discard them and leave?");
     const accept = await showConfirm(question, { type: "danger", confirmText: t("Quit"), staysOpen: true });
     isAskingToQuit = false;
-    if (!accept) return;
-    page.onLeave = null;
-    NativeBridge.quitApp();
+    if (accept) page.onLeave = null;
+    answerQuitting(accept); // after a "no", running work is asked about again the next time
 }
 
 // --- The queue rests until somebody signs in anew ---
