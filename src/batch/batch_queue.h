@@ -67,6 +67,7 @@ private:
     std::optional<Film> take_next_film(const std::stop_token& stop);
     Result<> process(const Film& film, const std::stop_token& stop);
     Result<std::string> open_project(const Film& film, const std::stop_token& stop);
+    Result<Json> make_project(const Film& film, const std::stop_token& stop);
     Result<> start_run(const Film& film, const std::string& project_id, const std::stop_token& stop);
     Result<> follow_run(const Film& film, const std::string& project_id, const std::stop_token& stop);
     void show_progress(const Film& film, const std::string& project_id);

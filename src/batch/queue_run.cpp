@@ -43,6 +43,18 @@ std::chrono::seconds time_limit(const std::string& film)
                                   TIMES_ITS_LENGTH));
 }
 
+// In the project's record: which item of the queue it was made for.
+constexpr const char* MADE_FOR = "batch_item_id";
+
+// The queue does not know it when the program was killed right after making it.
+std::shared_ptr<const Json> find_project_made_for(const std::string& item_id)
+{
+    const auto projects = list_project_records(ProjectType::VideoTransQuick);
+    auto found = std::ranges::find_if(
+        projects, [&](const auto& record) { return member_or(*record, MADE_FOR, "") == item_id; });
+    return found == projects.end() ? nullptr : *found;
+}
+
 // What the ended run left in the project's record.
 Result<> outcome_of(const std::string& project_id)
 {
@@ -141,6 +153,22 @@ Result<std::string> BatchQueue::open_project(const Film& film, const std::stop_t
         }
         TRY(check_project_in_reach(*film.project_id)); // else it would be begun anew beside itself
     }
+    std::shared_ptr<const Json> record = find_project_made_for(film.item_id);
+    if (!record)
+        record = std::make_shared<const Json>(TRY(make_project(film, stop)));
+    const std::string id = TRY(required_member<std::string>(*record, "id"));
+    change_item(film.item_id, [&](BatchItem& item) {
+        item.project_id = id;
+        item.project_name = member_or(*record, "name", "");
+    });
+    save();
+    if (auto picture = extract_project_thumbnail(id, stop); !picture)
+        log_warn(LOG, "[BatchQueue] No thumbnail for {}: {}", id, picture.error());
+    return id;
+}
+
+Result<Json> BatchQueue::make_project(const Film& film, const std::stop_token& stop)
+{
     std::vector<BatchItem> others = batch_get_queue().items;
     std::erase_if(others, [&](const BatchItem& item) { return item.id == film.item_id; });
     const std::string name = ProjectNames(others).take(film.source_file);
@@ -152,18 +180,11 @@ Result<std::string> BatchQueue::open_project(const Film& film, const std::stop_t
     data.update({{"name", name},
                  {"project_type", std::to_underlying(ProjectType::VideoTransQuick)},
                  {"source_file", film.source_file},
-                 {"batch_unattended", true}});
+                 {"batch_unattended", true},
+                 {MADE_FOR, film.item_id}});
     Json record = TRY(create_project_files(data, stop));
-    const std::string id = TRY(required_member<std::string>(record, "id"));
     sync_new_project(record);
-    change_item(film.item_id, [&](BatchItem& item) {
-        item.project_id = id;
-        item.project_name = name;
-    });
-    save();
-    if (auto picture = extract_project_thumbnail(id, stop); !picture)
-        log_warn(LOG, "[BatchQueue] No thumbnail for {}: {}", id, picture.error());
-    return id;
+    return record;
 }
 
 // Waits for as long as a run that the user started by hand takes.

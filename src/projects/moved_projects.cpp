@@ -36,6 +36,24 @@ void follow_new_names(const std::vector<MovedPath>& moved)
 
 }
 
+SharedRecord finish_rename(const fs::path& folder, SharedRecord record)
+{
+    const std::string name = member_or(*record, RENAMED_TO, "");
+    if (name.empty() || folder.filename() != name)
+        return record;
+    const std::string id = member_or(*record, "id", ""), before = member_or(*record, "name", "");
+    Result<> saved = change_project(id, [&](Json& stored) {
+        stored["name"] = name;
+        stored.erase(RENAMED_TO);
+    });
+    if (!saved) {
+        log_warn(LOG, "[ProjectMeta] Project {} keeps its old name: {}", id, saved.error());
+        return record;
+    }
+    follow_moved_files_in(id, {{folder.parent_path() / before, folder}});
+    return read_record(folder).value_or(record);
+}
+
 void follow_moved_files_in(const std::string& id, const std::vector<MovedPath>& moved)
 {
     std::optional<StoredProject> project = find_project(id);

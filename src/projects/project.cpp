@@ -195,7 +195,8 @@ std::vector<std::shared_ptr<const Json>> list_project_records(ProjectType type)
     std::ranges::copy(held_back_projects(project_type_folder(type)), std::back_inserter(entries));
     for (const fs::path& entry : entries)
         if (Result<SharedRecord> record = read_record(entry); record && is_listed(**record))
-            found.push_back({with_own_id(entry, *std::move(record)), birth_time(entry)});
+            found.push_back(
+                {with_own_id(entry, finish_rename(entry, *std::move(record))), birth_time(entry)});
     std::ranges::stable_sort(found, std::greater{}, [](const Listed& each) {
         return std::pair(creation_time(each.record), each.folder_birth);
     });

@@ -190,25 +190,32 @@ Result<> rename_project_files(const std::string& id, const std::string& name)
     fs::path target = project->folder.parent_path() / name;
     if (is_name_taken(target, id))
         return name_taken();
-    if (target != project->folder)
+    auto not_saved = [](const ErrorText& reason) {
+        log_error(LOG, "[Project] Failed to save renamed project: {}", reason);
+        return coded_failure(reason.kind, "ERR_PROJECT_DIR_FAILED", "Failed to save renamed project");
+    };
+    if (target != project->folder) {
+        if (auto noted = change_record(id, [&](Json& record) { record[RENAMED_TO] = name; }); !noted)
+            return not_saved(noted.error());
         if (Result<> moved = move_folder(project->folder, target); !moved)
             return parse_error_code(moved.error())
                        ? std::move(moved)
                        : coded_failure(moved.error().kind, "ERR_PROJECT_DIR_FAILED",
                                        "Failed to rename project. Please close any open previews or audio "
                                        "playback and try again.");
+    }
     const std::vector<MovedPath> moved{{project->folder, target}};
     Result<fs::path> saved = change_record(id, [&](Json& record) {
         record["name"] = name;
+        record.erase(RENAMED_TO);
         follow_moved_paths(record, moved);
     });
     if (!saved) {
-        log_error(LOG, "[Project] Failed to save renamed project: {}", saved.error());
         // The record still names its files in their old place.
         if (Result<> back = target == project->folder ? Result<>{} : move_folder(target, project->folder);
             !back)
             log_error(LOG, "[Project] {} could not be moved back: {}", target.string(), back.error());
-        return coded_failure(saved.error().kind, "ERR_PROJECT_DIR_FAILED", "Failed to save renamed project");
+        return not_saved(saved.error());
     }
     lock.unlock();
     follow_moved_files_in(id, moved); // also in the editor's copy

@@ -228,6 +228,22 @@ TEST_CASE_FIXTURE(Fixture, "The queue outlives the program, and a damaged file i
     CHECK(story() == "three pending");
 }
 
+TEST_CASE_FIXTURE(Fixture,
+                  "A film whose project was made right before the program was killed gets no second one")
+{
+    add({"one.mp4"});
+    start();
+    wait();
+    Json stored = read_json_file(file).value();
+    stored["items"][0].update({{"status", "running"}, {"project_id", nullptr}});
+    REQUIRE(write_file(file, json_text(stored)));
+    queue.emplace(runs, tasks);
+    start();
+    wait();
+    CHECK(story() == "one completed");
+    CHECK(list_project_records(ProjectType::VideoTransQuick).size() == 1);
+}
+
 TEST_CASE_FIXTURE(Fixture, "Each user has a queue of their own")
 {
     on_user_data_moved([&](const std::vector<MovedPath>& moved) { queue->follow_moved_data(moved); });

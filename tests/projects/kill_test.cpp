@@ -24,6 +24,11 @@ std::string film()
 // What is wrong with the projects; empty when all are whole.
 std::string find_damage()
 {
+    for (const auto& record : list_project_records(ProjectType::VideoTrans)) {
+        const std::string folder = record->at("project_dir"), name = record->at("name");
+        if (!folder.ends_with("/" + name))
+            return fmt::format("{} is called {}", folder, name);
+    }
     int lasting = 0;
     for (const fs::directory_entry& entry :
          fs::directory_iterator(user_project_storage_path() / project_type_folder(ProjectType::VideoTrans))) {
