@@ -6,14 +6,36 @@
 #include "app/desktop_entry.h"
 #include "app/device_config.h"
 #include "base/events.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "base/tasks.h"
+#include "download/download_settings.h"
 #include "download/past_downloads.h"
 #include "models/native_lib_setup.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/step_marks.h"
 #include "removal/removal_tools.h"
+#include "settings/config.h"
 #include "voices/system_roles.h"
+
+namespace {
+
+// Half-written files of programs that were killed. What was written since the start is a child's at work.
+void remove_abandoned_files(fs::file_time_type start, const std::stop_token& stop)
+{
+    std::vector<fs::path> folders{app_data_dir(), user_project_storage_path()};
+    if (auto records = download_records_folder())
+        folders.push_back(*records);
+    for (const fs::path& folder : folders)
+        for (const fs::path& file : abandoned_staging_paths(folder)) {
+            std::error_code error;
+            const auto written = fs::last_write_time(file, error);
+            if (!error && written < start && !stop.stop_requested())
+                fs::remove_all(file, error);
+        }
+}
+
+}
 
 void start_background_work(WindowShell& shell, const std::filesystem::path& program)
 {
@@ -36,6 +58,8 @@ void start_background_work(WindowShell& shell, const std::filesystem::path& prog
              on_user_changed([] { recover_stale_projects(pipeline_runs()); });
          }},
         {"download-recovery", [](std::stop_token) { recover_interrupted_downloads(); }},
+        {"abandoned-files", [start = fs::file_time_type::clock::now()](
+                                std::stop_token stop) { remove_abandoned_files(start, stop); }},
         {"tool-recovery", [](std::stop_token) { recover_interrupted_tools(); }},
     };
     set_sample_sync_status("pending");

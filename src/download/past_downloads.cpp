@@ -90,7 +90,6 @@ Result<bool> delete_download_record(const std::string& id)
 
 void recover_interrupted_downloads()
 {
-    remove_leftover_cookies();
     auto interrupted = mark_interrupted_downloads().value_or(std::vector<DownloadRecord>{});
     for (const auto& project : list_project_records(ProjectType::VideoDownload)) {
         // The project's next try goes on with what is there.

@@ -113,12 +113,3 @@ std::string_view map_ytdlp_error(std::string_view errors, bool uses_proxy)
         return uses_proxy ? "ERR_DOWNLOAD_PROXY_FAILED" : "ERR_NETWORK";
     return "ERR_DOWNLOAD_YTDLP_FAILED";
 }
-
-void remove_leftover_cookies()
-{
-    for (const fs::path& file : folder_entries(app_data_dir() / "config"))
-        if (file.filename().string().starts_with(fmt::format("{}.temp_", COOKIE_COPY))) {
-            std::error_code ignored;
-            fs::remove(file, ignored);
-        }
-}

@@ -30,6 +30,3 @@ YtdlpRun prepare_ytdlp(const std::string& ytdlp, std::vector<std::string> argume
 
 // The code for what it wrote to its error output.
 std::string_view map_ytdlp_error(std::string_view errors, bool uses_proxy = false);
-
-// Removes the copies of cookies that a killed program left behind.
-void remove_leftover_cookies();

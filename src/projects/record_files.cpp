@@ -5,8 +5,6 @@
 #include <atomic>
 #include <unordered_map>
 
-#include <unistd.h>
-
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/guarded.h"
@@ -179,8 +177,7 @@ Result<> write_record(const fs::path& folder, Json record, Change change)
 {
     for (const char* member : READ_ONLY_MEMBERS)
         record.erase(member);
-    std::string unique = replace_all(random_uuid(), "-", "");
-    StagingGuard staged(folder / fmt::format(".project.{}-{}.tmp", ::getpid(), unique));
+    StagingGuard staged(staging_path_beside(folder / "project.json", "tmp"));
     Result<> written = write_file(staged.path(), pretty_json_text(record));
     if (written && change == Change::All)
         written = flush_to_disk(staged.path());

@@ -245,8 +245,7 @@ Result<> save_config_file()
     fs::path file = config.folder / SETTINGS_FILE;
     // Held until the file is in place, so that a later change cannot be overtaken by an earlier save.
     return config.values.read([&](const Values& values) -> Result<> {
-        StagingGuard staged(
-            fs::path(file).replace_extension(fmt::format("{}.tmp", nanoseconds_since_1970())));
+        StagingGuard staged(staging_path_beside(file, "tmp"));
         Result<> written = write_file(staged.path(), pretty_json_text(Json(values)));
         if (written)
             written = flush_to_disk(staged.path());
