@@ -13,9 +13,11 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::pipeline";
 
+// The same in either script of Chinese. Some words are written with another character on the way there and
+// back.
 std::u32string normalised(std::string_view text)
 {
-    return to_code_points(to_simplified_chinese(text));
+    return to_code_points(to_simplified_chinese(to_traditional_chinese(text)));
 }
 
 struct LineCharacter {

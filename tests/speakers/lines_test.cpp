@@ -37,6 +37,10 @@ TEST_CASE("What was heard is found again in the lines")
     CHECK(spans[2].empty());
     CHECK(spans[3].empty());
 
+    spans = align_chunks_to_lines(std::vector{line(0s, 4s, "座標在這裡")},
+                                  std::vector<TimedSegment>{{"坐标", 0s, 1s}});
+    CHECK(spans[0] == std::vector<SpokenSpan>{{0s, 1s, 0, 2}});
+
     // A line begins with its voice, and the recogniser's pieces before it.
     spans =
         align_chunks_to_lines(std::vector{line(5s, 8s, "Well, yes."), line(9s, 10s, "No.")},
