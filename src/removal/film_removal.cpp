@@ -43,8 +43,8 @@ Result<> change_film(const FilmJob& job, const FrameInferPolicy& policy, const F
 }
 
 // Where a film's frames have text, from a search in some of them. A single search errs now and then, so a
-// place counts when two of three in a row agree. Frames between two searches take what covers the text of the
-// one that they look like, since a line may begin or end there.
+// place counts when two of three in a row agree, at the film's ends both of two. Frames between two searches
+// take what covers the text of the one that they look like, since a line may begin or end there.
 class FilmSubtitles
 {
 public:
@@ -113,7 +113,10 @@ private:
         if (search.cover)
             return {};
         const Search &before = at(std::max<std::uint64_t>(number, 1) - 1), &after = at(number + 1);
-        search.steady = (before.text & after.text) | (search.text & (before.text | after.text));
+        if (&before == &search || &after == &search)
+            search.steady = before.text & after.text;
+        else
+            search.steady = (before.text & after.text) | (search.text & (before.text | after.text));
         search.backgrounds = steady_backgrounds(search, before, after);
         for (const cv::Rect& background : search.backgrounds)
             search.steady(background) = 255;
@@ -154,18 +157,29 @@ private:
         return steady;
     }
 
-    // Where both have the same text, the nearer one is taken.
+    // Where a line begins or ends between the two searches, its own place tells. Else the nearer one is
+    // taken, unless the text stays while the scene around it changes.
     bool looks_like_next(const cv::Mat& frame, const Search& last, const Search& next,
                          std::uint64_t past) const
     {
-        const cv::Mat changed = last.steady ^ next.steady;
-        const cv::Rect place = cv::boundingRect(changed);
-        if (place.empty())
-            return 2 * past > m_interval;
+        constexpr double OTHER_SCENE = 2; // so many times as far off
+        cv::Mat compared = last.steady ^ next.steady;
+        cv::Rect place = cv::boundingRect(compared);
+        const bool is_same_text = place.empty();
+        if (is_same_text) {
+            const cv::Rect text = cv::boundingRect(last.steady);
+            if (text.empty())
+                return false;
+            place = grown(text, text.height) & cv::Rect({}, frame.size());
+            compared = last.steady == 0;
+        }
         auto difference = [&](const Search& search) {
-            return cv::norm(frame(place), search.frame(place), cv::NORM_L1, changed(place));
+            return cv::norm(frame(place), search.frame(place), cv::NORM_L1, compared(place));
         };
-        return difference(next) < difference(last);
+        const double to_last = difference(last), to_next = difference(next);
+        if (is_same_text && std::max(to_last, to_next) <= OTHER_SCENE * std::min(to_last, to_next))
+            return 2 * past > m_interval;
+        return to_next < to_last;
     }
 
     const SubtitleRemover& m_remover;

@@ -21,6 +21,7 @@ constexpr float SHORTEST_SIDE = 3;
 constexpr float GROWTH = 2;
 // Nothing as high as this is a subtitle; flowers and grass are.
 constexpr float HIGHEST_LINE = 0.2f; // of the picture's shorter side
+constexpr float HIGH_LINE = 0.15f;   // some leaves and drops are; the model is less sure of them
 
 cv::Size size_for_model(const cv::Mat& picture, const Shape& input)
 {
@@ -59,10 +60,10 @@ float mean_inside(const cv::Mat& probability, const std::vector<cv::Point>& outl
     return static_cast<float>(cv::mean(probability(bounds), inside & (probability(bounds) > TEXT))[0]);
 }
 
-// 0.95 keeps all plain lines at the usual threshold of 0.2, and little else.
-float least_confidence(float threshold)
+// At the usual threshold of 0.2, 0.95 keeps all plain lines and little else, 0.98 all high ones.
+float least_confidence(float threshold, bool is_high)
 {
-    return 1 - 0.01f / std::max(threshold, 0.01f);
+    return 1 - (is_high ? 0.004f : 0.01f) / std::max(threshold, 0.01f);
 }
 
 // The model's picture may be stretched a little in one direction.
@@ -86,18 +87,17 @@ std::vector<TextBox> boxes_in(const cv::Mat& probability, float threshold, cv::S
     std::vector<std::vector<cv::Point>> outlines;
     cv::findContours(text, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
     std::vector<TextBox> boxes;
+    const auto side = static_cast<float>(std::min(picture.width, picture.height));
     for (const auto& outline : outlines) {
         cv::RotatedRect box = cv::minAreaRect(outline);
         if (short_side(box) < SHORTEST_SIDE)
-            continue;
-        const float confidence = mean_inside(probability, outline);
-        if (confidence < least_confidence(threshold))
             continue;
         const float grown = GROWTH * box.size.area() / (box.size.width + box.size.height);
         box.size += cv::Size2f(grown, grown);
         box = scale_box(box, static_cast<float>(picture.width) / static_cast<float>(probability.cols),
                         static_cast<float>(picture.height) / static_cast<float>(probability.rows));
-        if (short_side(box) <= HIGHEST_LINE * static_cast<float>(std::min(picture.width, picture.height)))
+        const float height = short_side(box) / side, confidence = mean_inside(probability, outline);
+        if (height <= HIGHEST_LINE && confidence >= least_confidence(threshold, height > HIGH_LINE))
             boxes.push_back({box, std::min(confidence, 1.0f)});
         if (boxes.size() == MOST_BOXES)
             break;

@@ -45,6 +45,12 @@ struct Film {
         ffmpeg({"-f", "lavfi", "-i", picture, "-f", "lavfi", "-i", "sine=d=2", "-c:v", "libx264", "-crf", "5",
                 file});
     }
+    SubtitleRemover load_remover() const
+    {
+        make_model("removal/make_removal_models.py", {folder.path()});
+        const fs::path models = folder / "subtitle-remove";
+        return load_subtitle_remover(models / "det_v3.onnx", models / "inpainting_lama_2025jan.onnx").value();
+    }
     FilmJob job() const { return {file, output, *probe_media(file).value().video, {}, {}}; }
 };
 
@@ -87,22 +93,35 @@ TEST_CASE("A watermark goes from every frame, and a still picture is painted but
 
 TEST_CASE("A line is gone from its first frame to its last, and frames without one stay as they were")
 {
-    // On a grid, which what is painted has not; and something that only one search sees.
+    // On a grid, which what is painted has not; and something that only one search sees, here and at the
+    // ends.
     Film film("color=0x204060:s=640x360:r=10:d=3,drawgrid=w=8:h=8:color=black,"
-              "drawbox=200:300:240:20:white:fill:enable='between(n,4,16)+eq(n,24)'");
-    make_model("removal/make_removal_models.py", {film.folder.path()});
-    const fs::path models = film.folder / "subtitle-remove";
-    const SubtitleRemover remover =
-        load_subtitle_remover(models / "det_v3.onnx", models / "inpainting_lama_2025jan.onnx").value();
+              "drawbox=200:300:240:20:white:fill:enable='between(n,7,16)+eq(n,24)+eq(n,0)'");
+    const SubtitleRemover remover = film.load_remover();
     REQUIRE(remove_subtitles_from_film(film.job(), remover, {}));
     for (int number = 0; number < 30; number++) {
         CAPTURE(number);
         const cv::Mat frame = read_film_frame(film.output, number / 10.0, {}).value();
         cv::Scalar mean, deviation;
         cv::meanStdDev(frame(cv::Rect(220, 304, 200, 12)), mean, deviation);
-        CHECK((mean[2] > 200) == (number == 24));
-        if (number != 24)
-            CHECK((deviation[0] > 10) == (number < 4 || number > 16));
+        const bool is_seen_once = number == 0 || number == 24;
+        CHECK((mean[2] > 200) == is_seen_once);
+        if (!is_seen_once)
+            CHECK((deviation[0] > 10) == (number < 7 || number > 16));
+    }
+}
+
+TEST_CASE("A line that stays over a scene cut shows nothing of the other scene")
+{
+    Film film("color=0x202020:s=640x360:r=10:d=2,drawbox=c=0xa0a0a0:t=fill:enable='between(n,4,7)',"
+              "drawbox=200:300:240:20:white:fill");
+    const SubtitleRemover remover = film.load_remover();
+    REQUIRE(remove_subtitles_from_film(film.job(), remover, {}));
+    for (int number = 0; number < 20; number++) { // the cuts lie one and two frames behind a search
+        CAPTURE(number);
+        const cv::Mat frame = read_film_frame(film.output, number / 10.0, {}).value();
+        const double painted = cv::mean(frame(cv::Rect(220, 304, 200, 12)))[0];
+        CHECK((painted > 100) == (number >= 4 && number <= 7));
     }
 }
 
