@@ -9,7 +9,7 @@
 #include "base/files.h"
 #include "base/process.h"
 #include "measure.h"
-#include "media/ffmpeg.h"
+#include "media/film_format.h"
 #include "removal/film_removal.h"
 
 using namespace std::chrono_literals;

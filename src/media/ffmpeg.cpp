@@ -231,31 +231,6 @@ std::chrono::seconds ffmpeg_timeout_secs(std::optional<double> duration)
     return std::chrono::seconds(std::llround(std::clamp(4 * *duration + 60, 120.0, most)));
 }
 
-bool fits_into_mp4(const fs::path& file, const std::string& stream, std::stop_token stop)
-{
-    const Result<std::string> copied =
-        run_ffmpeg({"-y", "-i", ffmpeg_file(file), "-map", stream, "-c", "copy", "-t", "1", "-f", "mp4",
-                    "-movflags", "empty_moov", "/dev/null"},
-                   60s, stop);
-    return copied && !copied->contains("Timestamps are unset");
-}
-
-const std::vector<std::string>& x264_encode_args()
-{
-    // The usual rates have whole numbers of these ticks.
-    static const std::vector<std::string> arguments{"-c:v",      "libx264", "-crf",           "18",
-                                                    "-preset",   "medium",  "-pix_fmt",       "yuv420p",
-                                                    "-fps_mode", "vfr",     "-enc_time_base", "1:360000"};
-    return arguments;
-}
-
-const std::vector<std::string>& aac_encode_args()
-{
-    static const std::vector<std::string> arguments{
-        "-af", "aformat=channel_layouts=mono|stereo|3.0|4.0|5.0|5.1", "-c:a", "aac", "-b:a", "192k"};
-    return arguments;
-}
-
 fs::path temp_sibling_mp4_path(const fs::path& output)
 {
     return staging_path_beside(output, "mp4");

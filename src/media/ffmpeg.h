@@ -52,21 +52,6 @@ Result<> run_ffmpeg_with_progress(const std::vector<std::string>& arguments, dou
 std::chrono::seconds ffmpeg_timeout_secs(const std::filesystem::path& file);
 std::chrono::seconds ffmpeg_timeout_secs(std::optional<double> duration);
 
-// Whether an MP4 can hold a file's stream as it is, such as "0:V:0", the first pictures that are no cover.
-// Old codecs and a camera's uncompressed sound have to be encoded; so have pictures without times, as in AVI
-// films, which would come in the wrong order.
-bool fits_into_mp4(const std::filesystem::path& file, const std::string& stream, std::stop_token stop);
-
-// How every video of ours is encoded. Each picture keeps its time: an MP4 file would else get them at an even
-// pace, a browser's recording a thousand a second.
-const std::vector<std::string>& x264_encode_args();
-// The ends of every filter before that. Television sends two half pictures in one, which look like a comb
-// once they are encoded as a whole; and the encoder takes only even widths and heights.
-inline constexpr const char* WHOLE_PICTURES = "bwdif=mode=send_frame:deint=interlaced";
-inline constexpr const char* EVEN_SIZE = "pad=ceil(iw/2)*2:ceil(ih/2)*2";
-// Of a film's own sound, in an arrangement of speakers that every player knows.
-const std::vector<std::string>& aac_encode_args();
-
 std::filesystem::path temp_sibling_mp4_path(const std::filesystem::path& output);
 // For a film that was made beside its place. One that cannot be opened is refused.
 Result<> rename_film_into_place(const std::filesystem::path& staged, const std::filesystem::path& film);

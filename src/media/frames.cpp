@@ -19,6 +19,7 @@
 #include "base/system.h"
 #include "base/text.h"
 #include "media/ffmpeg.h"
+#include "media/film_format.h"
 #include "media/probe.h"
 
 using namespace std::chrono_literals;
@@ -44,7 +45,8 @@ Result<> extract_frame(const fs::path& video, double seconds, const fs::path& im
     // "-update": the image's name is no pattern for numbered ones either.
     arguments.insert(arguments.end(), {"-frames:v", "1", "-update", "1"});
     if (max_width > 0)
-        arguments.insert(arguments.end(), {"-vf", fmt::format("scale='min({},iw)':-2", max_width)});
+        arguments.insert(arguments.end(), // in square pixels, which those of a DVD are not
+                         {"-vf", fmt::format("scale='min({},iw*sar)':'2*round(ow/dar/2)'", max_width)});
     arguments.insert(arguments.end(), {"-q:v", "2", ffmpeg_file(staged.path())});
     TRY(run_ffmpeg(arguments, 30s, stop));
     if (!path_exists(staged.path()))
@@ -104,6 +106,11 @@ ColorSpace color_space(const VideoStream& video)
 constexpr const char* SPREAD = "flags=neighbor+accurate_rnd+full_chroma_int";
 constexpr const char* AVERAGE = "flags=area+accurate_rnd";
 
+// Ten bits become eight before anything else: the flags above would leave bands in skies.
+constexpr const char* EIGHT_BITS =
+    "format=yuv410p|yuv411p|yuv420p|yuv422p|yuv440p|yuv444p|yuvj420p|yuvj422p|yuvj440p|yuvj444p|"
+    "yuva420p|yuva422p|yuva444p|gray|gbrp|gbrap";
+
 struct FramePlan {
     fs::path input;
     MediaInfo info; // of the input, which has a video
@@ -122,8 +129,8 @@ struct FramePlan {
 std::vector<std::string> decoder_arguments(const FramePlan& plan)
 {
     const std::string input = ffmpeg_file(plan.input),
-                      filter = fmt::format("{},scale={}:{}:in_color_matrix={}:{}", WHOLE_PICTURES, plan.width,
-                                           plan.height, plan.colors.decode, SPREAD);
+                      filter = fmt::format("{},{},scale={}:{}:in_color_matrix={}:{}", WHOLE_PICTURES,
+                                           EIGHT_BITS, plan.width, plan.height, plan.colors.decode, SPREAD);
     std::vector<std::string> arguments{"-loglevel", "error", "-i",  input, "-map", "0:V:0",
                                        "-an",       "-sn",   "-dn", "-vf", filter};
     // Chapters and a camera's timecode would come as tracks of their own.
@@ -401,19 +408,14 @@ Result<> add_sound(const FramePlan& plan, const fs::path& picture, const fs::pat
     std::string suffix = output.extension().string();
     StagingGuard staged(staging_path_beside(output, suffix.empty() ? "mp4" : suffix.substr(1)));
     const std::string film = ffmpeg_file(picture), sound = ffmpeg_file(plan.input);
-    auto mux = [&](const std::vector<std::string>& sound_codec) {
-        // "-seek_timestamp" leaves pictures that begin after the sound where they are.
-        std::vector<std::string> arguments{"-y",   "-seek_timestamp", "1",    "-i",   film,   "-i",  sound,
-                                           "-map", "0:v:0",           "-map", "1:a?", "-c:v", "copy"};
-        arguments.insert(arguments.end(), sound_codec.begin(), sound_codec.end());
-        arguments.insert(arguments.end(), {"-movflags", "+faststart", ffmpeg_file(staged.path())});
-        read_beside(arguments, plan.info, "1:V:0");
-        return run_ffmpeg(arguments, ffmpeg_timeout_secs(plan.info.duration), stop);
-    };
-    Result<std::string> muxed = mux({"-c:a", "copy"});
-    if (!muxed && !stop.stop_requested()) // not every kind of sound fits into an MP4 file
-        muxed = mux(aac_encode_args());
-    TRY(std::move(muxed));
+    // "-seek_timestamp" leaves pictures that begin after the sound where they are.
+    std::vector<std::string> arguments{"-y",    "-i",   sound, "-seek_timestamp", "1", "-i", film, "-map",
+                                       "1:v:0", "-c:v", "copy"};
+    const std::vector<std::string> sounds = sound_arguments(plan.input, plan.info.sounds, stop);
+    arguments.insert(arguments.end(), sounds.begin(), sounds.end());
+    arguments.insert(arguments.end(), {"-movflags", "+faststart", ffmpeg_file(staged.path())});
+    read_beside(arguments, plan.info, "0:V:0");
+    TRY(run_ffmpeg(arguments, ffmpeg_timeout_secs(plan.info.duration), stop));
     return rename_film_into_place(staged.path(), output);
 }
 

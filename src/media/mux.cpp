@@ -2,12 +2,15 @@
 
 #include <cmath>
 
+#include <unicode/locid.h>
+
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "media/film_format.h"
 #include "media/probe.h"
 #include "media/wav.h"
 
@@ -102,12 +105,17 @@ Result<> mux_final_video(const FinalMix& mix, const MediaProgress& progress, std
     } else {
         add({"-map", "0:V:0", "-map", "1:a:0"});
     }
-    if (fits_into_mp4(mix.source_video, "0:V:0", stop)) {
+    const VideoStream pictures = film.video.value_or(VideoStream());
+    if ((mix.is_drawn_on_next || is_played_everywhere(pictures)) &&
+        fits_into_mp4(mix.source_video, "0:V:0", stop)) {
         add({"-c:v", "copy"});
+        if (pictures.codec == "hevc")
+            add({"-tag:v", "hvc1"}); // Apple's players refuse the usual "hev1"
     } else {
-        add({"-vf", fmt::format("{},{}", WHOLE_PICTURES, EVEN_SIZE)});
-        add(x264_encode_args());
+        add(picture_arguments(pictures));
     }
+    if (const std::string language = icu::Locale(mix.language.c_str()).getISO3Language(); !language.empty())
+        add({"-metadata:s:a:0", "language=" + language});
     StagingGuard staged(temp_sibling_mp4_path(mix.output_video));
     add({"-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart", ffmpeg_file(staged.path())});
     read_beside(arguments, film, "0:a:0");

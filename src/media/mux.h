@@ -9,10 +9,12 @@
 #include "media/ffmpeg.h"
 
 struct FinalMix {
-    std::filesystem::path source_video; // its pictures, copied wherever an MP4 can hold them
+    std::filesystem::path source_video; // its pictures, copied wherever players know them
     std::filesystem::path target_audio; // a WAV file, as is the background
     std::optional<std::filesystem::path> background_audio;
     std::filesystem::path output_video; // replaced only by a complete one
+    std::string language = "";          // that is spoken, such as "pt-BR"; may be empty
+    bool is_drawn_on_next = false;      // the pictures are encoded then, so that players need not know them
 };
 
 // Blocks. Leaves merge_debug.json beside the output: what was joined, how long each part is, and how.

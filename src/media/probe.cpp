@@ -93,14 +93,23 @@ void read_colors(std::string_view pixel_format, VideoStream& stream)
     }
 }
 
+std::string first_word(std::string_view text)
+{
+    return std::string(text.substr(0, text.find_first_of(" ,")));
+}
+
 // What stands behind "Video:".
 VideoStream read_video_stream(std::string_view text)
 {
     VideoStream stream;
     std::optional<double> base_rate;
     std::vector<std::string_view> fields = split_fields(text);
-    if (fields.size() > 1)
+    stream.codec = first_word(text);
+    if (fields.size() > 1) {
         read_colors(fields[1], stream);
+        for (std::string_view order : {"rgb", "bgr", "gbr", "pal8"})
+            stream.is_rgb |= fields[1].substr(0, fields[1].find('(')).contains(order);
+    }
     for (std::string_view field : fields) {
         if (auto size = read_pair(field, 'x'); size && stream.width == 0)
             std::tie(stream.width, stream.height) = *size;
@@ -115,6 +124,15 @@ VideoStream read_video_stream(std::string_view text)
     if (stream.fps == 0)
         stream.fps = base_rate.value_or(0);
     return stream;
+}
+
+// What stands behind "Audio:": "dts (DTS), 48000 Hz, 5.1(side), fltp".
+SoundTrack read_sound(std::string_view text)
+{
+    std::vector<std::string_view> fields = split_fields(text);
+    const bool is_surround =
+        fields.size() > 2 && fields[2] != "mono" && fields[2] != "stereo" && fields[2] != "downmix";
+    return {.codec = first_word(text), .is_surround = is_surround};
 }
 
 void turn_upright(VideoStream& stream, double degrees)
@@ -204,14 +222,17 @@ MediaInfo parse_media_info(std::string_view text)
             in_video = !info.video && video != std::string_view::npos && !line.contains("(attached pic)");
             if (in_video)
                 info.video = read_video_stream(line.substr(video + 9));
-            if (line.contains(": Audio: ")) {
+            if (const std::size_t audio = line.find(": Audio: "); audio != std::string_view::npos) {
+                SoundTrack sound = read_sound(line.substr(audio + 9));
+                sound.stream = fmt::format("0:a:{}", sounds++);
                 // Television announces tracks that it never sends.
                 const int rank = line.contains(" 0 channels") ? 0 : line.contains("(default)") ? 2 : 1;
                 if (rank > best_sound)
-                    info.sound = fmt::format("0:a:{}", sounds);
+                    info.sound = sound.stream;
                 best_sound = std::max(best_sound, rank);
-                sounds++;
                 info.has_audio = true;
+                if (rank > 0)
+                    info.sounds.push_back(std::move(sound));
             }
         } else if (constexpr std::string_view ROTATION = "displaymatrix: rotation of ";
                    in_video && line.starts_with(ROTATION)) {

@@ -21,11 +21,19 @@ struct Ratio {
 struct VideoStream {
     int width = 0, height = 0; // upright, as ffmpeg decodes it and a player shows it
     double fps = 0;            // 0 when unknown
+    std::string codec;         // as ffmpeg names it: "h264"
+    bool is_rgb = false;       // its pixels are red, green and blue, as films of screens have them
     Ratio pixel_shape;         // width to height of one pixel, upright
     // As ffmpeg names them; empty when the file does not say.
     std::string color_matrix, color_primaries, color_transfer; // "bt709"
 
     VideoSize shown_size() const; // in square pixels
+};
+
+struct SoundTrack {
+    std::string stream;       // "0:a:1"
+    std::string codec;        // as ffmpeg names it: "aac"
+    bool is_surround = false; // of more than two channels
 };
 
 struct MediaInfo {
@@ -37,7 +45,8 @@ struct MediaInfo {
     // The one that players play: the first marked as default, else the first. ffmpeg alone takes the one with
     // the most channels, perhaps another language.
     std::string sound = "0:a:0";
-    bool is_broadcast = false; // as television sends it: an MPEG stream
+    std::vector<SoundTrack> sounds; // without those that television announces and never sends
+    bool is_broadcast = false;      // as television sends it: an MPEG stream
 };
 
 // One run of ffmpeg tells everything; the functions below ask for one thing each.

@@ -9,7 +9,7 @@
 #include "base/system.h"
 #include "base/tasks.h"
 #include "base/time.h"
-#include "media/ffmpeg.h"
+#include "media/film_format.h"
 #include "pipeline/log.h"
 #include "pipeline/project_files.h"
 #include "pipeline/step_marks.h"
@@ -118,7 +118,8 @@ private:
         std::error_code error;
         const double free = static_cast<double>(fs::space(m_project_dir, error).available);
         double needed = least_room(true);
-        if (!error && free < needed && !fits_into_mp4(m_video, "0:V:0", m_stop))
+        if (!error && free < needed &&
+            !(is_played_everywhere(*m_film.video) && fits_into_mp4(m_video, "0:V:0", m_stop)))
             needed = least_room(false);
         if (error || free >= needed)
             return {};

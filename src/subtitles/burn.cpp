@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "media/film_format.h"
 #include "media/probe.h"
 
 using std::chrono::seconds;
@@ -16,23 +17,15 @@ namespace {
 constexpr seconds LEAST_TIME_LIMIT{3600};
 
 // ffmpeg takes a filter's text apart twice: into filters, then into a filter's options.
-std::string ass_filter(const fs::path& subtitles, const std::optional<VideoStream>& video)
+std::string ass_filter(const fs::path& subtitles, const VideoStream& video)
 {
     std::string option = subtitles.string();
     for (auto [from, to] : {std::pair{"\\", "\\\\"}, {"'", "\\'"}, {":", "\\:"}})
         option = replace_all(std::move(option), from, to);
-    std::string filter =
-        fmt::format("{},ass=filename='{}'", WHOLE_PICTURES, replace_all(std::move(option), "'", "'\\''"));
-    if (video && video->width > 0) // else letters are as wide as the pixels, which are not square on a DVD
-        filter += fmt::format(":original_size={}x{}", video->shown_size().width, video->shown_size().height);
-    return fmt::format("{},{}", filter, EVEN_SIZE);
-}
-
-std::vector<std::string> sound_arguments(const fs::path& video, const MediaInfo& film, std::stop_token stop)
-{
-    if (fits_into_mp4(video, film.sound, stop))
-        return {"-c:a", "copy"};
-    return aac_encode_args();
+    std::string filter = fmt::format("ass=filename='{}'", replace_all(std::move(option), "'", "'\\''"));
+    if (video.width > 0) // else letters are as wide as the pixels, which are not square on a DVD
+        filter += fmt::format(":original_size={}x{}", video.shown_size().width, video.shown_size().height);
+    return filter;
 }
 
 }
@@ -51,10 +44,13 @@ Result<> burn_subtitles_task(const fs::path& video, const fs::path& subtitles, c
 
     (void)make_folder(output.parent_path()); // old projects have none for videos
     StagingGuard staged(temp_sibling_mp4_path(output));
+    const VideoStream pictures = film.video.value_or(VideoStream());
+    std::vector<SoundTrack> sounds = film.sounds;
+    std::erase_if(sounds, [&](const SoundTrack& sound) { return sound.stream != film.sound; });
     std::vector<std::string> arguments = {"-y", "-i", ffmpeg_file(video), "-map", "0:V:0"};
-    arguments.insert(arguments.end(), {"-map", film.sound + "?", "-vf", ass_filter(subtitles, film.video)});
-    for (const auto& more : {sound_arguments(video, film, stop), x264_encode_args(),
-                             std::vector<std::string>{"-movflags", "+faststart", ffmpeg_file(staged.path())}})
+    for (const auto& more :
+         {picture_arguments(pictures, ass_filter(subtitles, pictures)), sound_arguments(video, sounds, stop),
+          std::vector<std::string>{"-movflags", "+faststart", ffmpeg_file(staged.path())}})
         arguments.insert(arguments.end(), more.begin(), more.end());
 
     // Long films may take their time, a stuck encoder may not.

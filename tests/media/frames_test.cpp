@@ -128,6 +128,14 @@ TEST_CASE("Pictures at no even pace keep their times")
             CHECK(after[i] == doctest::Approx(before[i]).epsilon(0.002));
     }
 
+    // An MKV rounds the times of an even film to milliseconds.
+    REQUIRE(run_frames(make_media(folder / "even.mkv", "-f lavfi -i testsrc2=s=128x96:r=30000/1001:d=2"),
+                       folder / "changed.mp4", [](auto) -> Result<> { return {}; }));
+    const std::vector<double> times = picture_times(folder / "changed.mp4");
+    REQUIRE(times.size() == 60);
+    for (std::size_t i = 0; i < times.size(); i++)
+        CHECK(std::abs(times[i] - times[0] - static_cast<double>(i) * 1.001 / 30) < 0.0001);
+
     // An AVI film does not say when its pictures show, only in which order they are decoded.
     dub(make_media(folder / "old.avi", "-f lavfi -i testsrc2=s=128x96:d=1 -c:v libx264 -bf 3"));
     CHECK(std::ranges::is_sorted(picture_times(folder / "dubbed.mp4")));
@@ -183,6 +191,23 @@ TEST_CASE("A film of high dynamic range stays one")
     CHECK(after.color_matrix == "bt2020nc");
     CHECK(after.color_primaries == "bt2020");
     CHECK(after.color_transfer == "arib-std-b67");
+}
+
+TEST_CASE("A sky of ten bits has no bands in eight")
+{
+    TemporaryFolder folder;
+    const fs::path film = make_media(folder / "ten.mkv", "-f lavfi -i nullsrc=s=128x96:d=0.1 -vf "
+                                                         "format=yuv420p10,geq=lum=400+X/8:cb=512:cr=512 "
+                                                         "-c:v ffv1");
+    const fs::path plain =
+        make_media(folder / "eight.mkv", "-i " + film.string() + " -pix_fmt yuv420p -c:v ffv1");
+    std::vector<std::uint8_t> frames[2];
+    for (auto [video, frame] : {std::pair{film, &frames[0]}, {plain, &frames[1]}})
+        REQUIRE(run_frames(video, folder / "out.mp4", [&](std::span<std::uint8_t> pixels) -> Result<> {
+            frame->assign(pixels.begin(), pixels.end());
+            return {};
+        }));
+    CHECK(frames[0] == frames[1]);
 }
 
 TEST_CASE("A phone's turned video is worked on upright")

@@ -92,8 +92,10 @@ Result<FinalMix> choose_tracks(const StepContext& context)
     if (!has_dub(context.project)) {
         log_info(PIPELINE_LOG, "[Pipeline] TTS disabled, using original audio");
         mix.target_audio = TRY(find_sound(context, {"original.wav"})); // with its background
+        mix.language = spoken_language(context.project);
         return mix;
     }
+    mix.language = target_language(context.project);
     mix.target_audio = voice_file(context, "target.wav");
     if (!path_exists(mix.target_audio))
         return coded_failure("ERR_FILE_NOT_FOUND", "TTS enabled but target.wav not found");
@@ -187,6 +189,7 @@ Result<> run_video_merge_step(const StepContext& context)
     // The old film stays until the new one is whole.
     const fs::path film = std::exchange(mix.output_video, temp_sibling_mp4_path(mix.output_video));
     StagingGuard without_subtitles(mix.output_video);
+    mix.is_drawn_on_next = true;
     TRY(mux_final_video(mix, part_of_step(context, 0, 30), context.stop));
     return burn_subtitles_task(mix.output_video, document, film, part_of_step(context, 30, 70), context.stop);
 }
