@@ -49,6 +49,9 @@ std::vector<Command> window_commands()
                 [](const CallContext& call) { return call.shell.system_theme(); }),
         command("quit_app", Runs::Inline, {}, [](const CallContext& call) { call.shell.request_exit(0); }),
         command("quit_answer", Runs::Inline, {"accept"}, quit_answer),
+        command(
+            "announce", Runs::Inline, {"text"},
+            [](const CallContext& call, const std::string& text) { call.shell.announce(call.window, text); }),
         command("refresh_menu_labels", Runs::Inline, {}, [] {}), // for systems with a menu bar
         command("is_mas_build", Runs::Inline, {}, [] { return false; }),
         command("open_url", Runs::Inline, {"url"}, with_shell(open_url)),

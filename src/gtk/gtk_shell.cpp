@@ -14,6 +14,7 @@
 #include "base/log.h"
 #include "base/system.h"
 #include "base/text.h"
+#include "gtk/announcement.h"
 #include "gtk/desktop.h"
 #include "gtk/dialogs.h"
 #include "gtk/file_chooser.h"
@@ -209,6 +210,14 @@ public:
         post_to_gtk([this, label = std::string(label), name = std::string(name), json = json_text(payload)] {
             if (Window* window = find(label); window && window->shows_our_page())
                 deliver_event(window->view, name, json);
+        });
+    }
+
+    void announce(std::string_view label, const std::string& text) override
+    {
+        post_to_gtk([this, label = std::string(label), text] {
+            if (Window* window = find(label))
+                announce_beside(GTK_WIDGET(window->view), text);
         });
     }
 
@@ -436,7 +445,9 @@ void RealGtkShell::build_window(WindowOptions options)
     if (wanted.starts_dark)
         darken(window.widget, window.view);
     connect_window(window);
-    gtk_container_add(GTK_CONTAINER(window.widget), GTK_WIDGET(window.view));
+    GtkWidget* content = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0); // the view and what is announced beside it
+    gtk_box_pack_start(GTK_BOX(content), GTK_WIDGET(window.view), true, true, 0);
+    gtk_container_add(GTK_CONTAINER(window.widget), content);
     if (window.shows_our_page())
         open_page(window);
     gtk_widget_show_all(GTK_WIDGET(window.widget));

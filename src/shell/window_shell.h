@@ -95,6 +95,9 @@ public:
     // An event for the page of one window; emit_event() reaches them all.
     virtual void send_event(std::string_view label, std::string_view name, const JsonRecord& payload) = 0;
 
+    // A screen reader says it, whatever the user is doing; nobody sees it.
+    virtual void announce(std::string_view label, const std::string& text) = 0;
+
     // All that the windows hold, of all sites. Neither is ever called on the thread of the window.
     virtual Result<std::vector<WebCookie>> web_cookies() = 0;
     virtual void delete_web_cookie(const WebCookie& cookie) = 0;

@@ -67,6 +67,10 @@ public:
     {
         record("event for {}: {} {}", label, name, json_text(payload));
     }
+    void announce(std::string_view label, const std::string& text) override
+    {
+        record("announce in {}: {}", label, text);
+    }
     Result<std::vector<WebCookie>> web_cookies() override { return cookies; }
     void delete_web_cookie(const WebCookie& cookie) override
     {
