@@ -3,6 +3,7 @@
 //     const page = await openPages({ answers: { get_project: () => ({ id: "p1" }) }, path: "/settings" });
 //     page.run("displayError('[ERR_NETWORK] x')");   evaluates among the pages' own globals
 //     page.calls                                      what the pages have asked for: [command, arguments]
+//     page.announced                                  what a screen reader was to say
 const assert = require("node:assert/strict");
 const fs = require("node:fs");
 const path = require("node:path");
@@ -48,6 +49,7 @@ async function openPages({ answers = {}, path: route = "/about", isBrowser = fal
     opened.push(window);
     const known = { ...STANDARD_ANSWERS, ...answers };
     const calls = [];
+    const announced = [];
     const listeners = {};
 
     Object.assign(window, { TextDecoder, structuredClone });
@@ -58,6 +60,7 @@ async function openPages({ answers = {}, path: route = "/about", isBrowser = fal
         window.lumastra = {
             async invoke(command, args) {
                 if (command === "log_message") return null;
+                if (command === "announce") return void announced.push(args.text);
                 calls.push([command, JSON.parse(JSON.stringify(args ?? {}))]);
                 return known[command] ? known[command](args) : null;
             },
@@ -84,6 +87,7 @@ async function openPages({ answers = {}, path: route = "/about", isBrowser = fal
         window,
         document: window.document,
         calls,
+        announced,
         run,
         unknownTexts,
         emit: (event, payload) => listeners[event]?.forEach((handler) => handler({ payload })),

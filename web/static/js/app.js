@@ -21,6 +21,7 @@ function hideNav() {
 
 function setPageName(name) {
     document.getElementById("pageName").textContent = name;
+    currentPage.root?.setAttribute("aria-label", name);
 }
 
 // Opens the new-project form, which lives on the project lists, with the path of a video or empty. One that is open

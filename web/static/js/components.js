@@ -51,7 +51,7 @@ async function runAction(element, work, isChange) {
 
 // --- Dialogs ---
 
-const FOCUSABLE = 'button, a[href], input, select, textarea, summary, [tabindex]:not([tabindex="-1"])';
+let modalTexts = 0;
 
 // A dialog acts on the page that opened it and closes with it; `staysOpen` is for one that concerns no page.
 function createModal({
@@ -65,7 +65,7 @@ function createModal({
     staysOpen = false,
     onClose,
 } = {}) {
-    const before = document.activeElement;
+    const giveFocusBack = rememberFocus(document.activeElement);
     const overlay = document.createElement("div");
     overlay.className = "modal-overlay";
     fill(overlay, html`
@@ -77,6 +77,9 @@ function createModal({
     const modal = overlay.firstElementChild;
     const name = title || modal.querySelector(".modal__title, .modal__message, h2, p")?.textContent;
     modal.setAttribute("aria-label", name ?? "");
+    const texts = [...modal.querySelectorAll(".modal__body > p")].filter(({ textContent }) => textContent !== name);
+    for (const text of texts) text.id ||= `modalText${++modalTexts}`;
+    modal.setAttribute("aria-describedby", texts.map(({ id }) => id).join(" "));
     let isOpen = true;
 
     function end(fades) {
@@ -88,8 +91,7 @@ function createModal({
             const mayReturn = !focused || focused === document.body || overlay.contains(focused);
             overlay.remove();
             if (!mayReturn) return; // the user has gone on already
-            const isThere = before?.isConnected && (before.checkVisibility?.() ?? true);
-            (isThere ? before : document.getElementById("app")).focus({ preventScroll: true });
+            giveFocusBack();
         };
         overlay.classList.add("modal-overlay--leaving");
         overlay.inert = true;

@@ -109,10 +109,11 @@ function showFieldProblems(problems) {
     return !first;
 }
 
-// For a line of its own, which may stand far above the button that was pressed.
+// For a line that may stand far above the button that was pressed. What it describes gets the focus.
 function showMissing(line, text) {
     line.textContent = text;
     line.scrollIntoView({ block: "center" });
+    document.querySelector(`[aria-describedby="${line.id}"]:not([tabindex="-1"])`)?.focus({ preventScroll: true });
 }
 
 // The web view checks required fields itself, but speaks the system's language.

@@ -49,6 +49,20 @@ function keepFocus(element, draw) {
     return successors[Math.min(place, successors.length - 1)]?.focus({ preventScroll: true });
 }
 
+// Puts newer markup in place of an element, and whoever is on it or on one of its buttons onto its successor: a screen
+// reader would go on saying what an element said first.
+function replaceElement(element, markup) {
+    const { activeElement: focused } = document;
+    const template = document.createElement("template");
+    template.innerHTML = markup.text.trim();
+    const fresh = document.importNode(template.content, true).firstElementChild;
+    const hadFocus = element.contains(focused);
+    element.replaceWith(fresh);
+    const button = focused !== element && fresh.querySelector(`[data-action="${focused?.dataset.action}"]`);
+    if (hadFocus) (button || fresh).focus({ preventScroll: true });
+    return fresh;
+}
+
 // Markup of the program's own that comes as text, such as the icons. Never anything from outside.
 function trustedMarkup(text) {
     return new Markup(text);

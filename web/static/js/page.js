@@ -13,13 +13,14 @@
 const SLOW_PAGE_MS = 300;
 
 // {route, root, signal, onLeave, hadFocus}: root is the page's element, once it has been drawn; hadFocus tells whether
-// the focus was in the page before.
+// the focus was in the page before, or on a link to this one.
 let currentPage = null;
 let shownView = ""; // its address and its element's classes
 const farewells = new Set(); // what pages that were left are still saving
 
 function beginPage(route) {
-    const hadFocus = Boolean(currentPage?.root?.contains(document.activeElement));
+    const places = [currentPage?.root, document.getElementById("sidebar")];
+    const hadFocus = places.some((place) => place?.contains(document.activeElement));
     leavePage();
     const end = new AbortController();
     currentPage = { route, root: null, signal: end.signal, end, onLeave: null, hadFocus };
@@ -80,21 +81,26 @@ function showPage(markup, { actions = {}, onLeave = null, onLanguage } = {}) {
 
 function showFrame({ layout, page }, root) {
     const app = document.getElementById("app");
-    app.replaceChildren();
     const place = layout === "account" ? document.getElementById("auth-container") : app;
+    if (place !== app) app.replaceChildren();
     if (layout === "account") hideNav();
     else showNav();
     if (layout === "window") enterFullScreen();
+    // With the focus on the page's element, a screen reader says the page's name.
+    root.tabIndex = -1;
+    if (page && !root.hasAttribute("role")) root.setAttribute("role", "region");
     if (page) setPageName(t(page));
-    place.replaceChildren(root);
-    // The same page in another language stays where it is.
+    // The same page in another language or view stays where it is.
     const view = `${router.path()} ${root.className}`;
     const isNew = view !== shownView;
     shownView = view;
+    if (isNew) place.replaceChildren(root);
+    else keepFocus(place, () => place.replaceChildren(root));
     if (isNew) app.scrollTop = 0;
     // Keys go on working on what shows now.
     const first = isNew && root.querySelector("[data-autofocus]");
-    if (first || currentPage.hadFocus) (first || app).focus({ preventScroll: true });
+    const isLost = currentPage.hadFocus && !root.contains(document.activeElement);
+    if (first || isLost) (first || root).focus({ preventScroll: true });
 }
 
 // The frame comes back with it: it is the way out if nothing follows.

@@ -216,13 +216,15 @@ const ProjectConfigForm = {
             <div id="${this.idPrefix}voiceFields">
                 ${this._radioField("voiceSourceMode", "Target Voice", VOICE_MODE_CHOICES, "clone")}
                 <div class="form-group" data-voice-mode="builtin" hidden>
-                    <button type="button" class="btn btn-secondary" data-action="browseVoices">${t("Browse Voices…")}</button>
+                    <button type="button" class="btn btn-secondary" data-action="browseVoices"
+                        aria-describedby="${this.idPrefix}charVoiceError">${t("Browse Voices…")}</button>
                     <span id="${this.idPrefix}charVoiceName">${t("No voice selected")}</span>
                     <p class="form-error" id="${this.idPrefix}charVoiceError"></p>
                 </div>
                 <div class="form-group" data-voice-mode="custom_role" hidden>
                     <div class="form-row">
-                        <select class="form-input" id="${this.idPrefix}customRole" aria-label="${t("Custom Role")}"></select>
+                        <select class="form-input" id="${this.idPrefix}customRole" aria-label="${t("Custom Role")}"
+                            aria-describedby="${this.idPrefix}customRoleError"></select>
                         <button type="button" class="btn btn-secondary" data-action="previewCustomVoice" data-words="1"
                             id="${this.idPrefix}customPreview" hidden>${ICONS.play}${t("Preview Audio")}</button>
                     </div>

@@ -74,6 +74,7 @@ function setTheme(name) {
     saveAppearance("app_theme", theme);
     for (const option of document.querySelectorAll(".theme-option")) {
         option.classList.toggle("selected", option.dataset.theme === theme);
+        option.setAttribute("aria-pressed", option.dataset.theme === theme);
     }
 }
 

@@ -15,7 +15,9 @@ function placeOfLine(element) {
 
 function lineTable({ projectType, originalLang, targetLang }) {
     const heading = (name, label, handle = "") => html`
-        <div class="editor-cell editor-cell--${name}"><span class="truncate" title="${label}">${label}</span>${handle}</div>`;
+        <div class="editor-cell editor-cell--${name}">
+            <span class="truncate" id="column-${name}" title="${label}">${label}</span>${handle}
+        </div>`;
     const language = (label, code) => `${label} (${_langDisplayName(code)})`;
     const target = t(projectType === 4 ? "Target" : "Translation");
     const divider = html`
@@ -80,12 +82,11 @@ function rowClasses(place) {
 
 function lineBox(place, column, playLabel) {
     const entry = editedLines()[place][column];
-    const label = column === "source" ? t("Source") : t("Translation");
     const language = column === "source" ? _editorState.originalLang : _editorState.targetLang;
     const lang = !["auto", "--"].includes(language) && html`lang="${language}"`; // Chinese characters look as in the film
     return html`
         <div class="editor-box">
-            ${growingBox(entry?.text, html`data-column="${column}" ${lang} aria-label="${label}" spellcheck="false"`)}
+            ${growingBox(entry?.text, html`data-column="${column}" ${lang} aria-labelledby="column-${column}" spellcheck="false"`)}
             ${playButton(place, column, playLabel, !entry)}
         </div>`;
 }

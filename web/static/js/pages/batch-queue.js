@@ -102,21 +102,18 @@ function drawBatchQueue() {
     // Only what changed is drawn anew: whoever is on a card with the keyboard stays there.
     const cards = new Map([...grid.querySelectorAll(".project-card")].map((card) => [card.dataset.id, card]));
     const drawn = batchQueue.items.map((item) => {
-        const markup = String(batchCard(item));
+        const markup = batchCard(item);
         const old = cards.get(item.id);
-        if (old?.batchMarkup === markup) return old;
-        const fresh = document.createElement("template");
-        fill(fresh, trustedMarkup(markup.trim()));
-        const card = fresh.content.firstElementChild;
-        card.batchMarkup = markup;
+        const isSame = old?.batchMarkup === markup.text;
+        const card = isSame ? old : replaceElement(old ?? document.createElement("article"), markup);
+        card.batchMarkup = markup.text;
+        showBatchProgress(card, item.progress_pct ?? 0);
         return card;
     });
-    const shown = [...grid.children];
-    if (drawn.length !== shown.length || drawn.some((card, place) => card !== shown[place])) {
-        const focused = document.activeElement?.closest?.(".project-card")?.dataset.id;
-        grid.replaceChildren(...drawn);
-        if (focused && document.activeElement === document.body) drawn.find(({ dataset }) => dataset.id === focused)?.focus();
-    }
+    for (const shown of [...grid.children]) if (!drawn.includes(shown)) shown.remove();
+    drawn.forEach((card, place) => {
+        if (grid.children[place] !== card) grid.insertBefore(card, grid.children[place] ?? null);
+    });
 }
 
 function batchCard(item) {
@@ -131,19 +128,20 @@ function batchCard(item) {
     };
     return html`
         <article class="project-card" data-id="${item.id}" data-status="${item.status}" tabindex="0"
+            aria-describedby="status-${item.id} error-${item.id}"
             ${item.project_id && html`data-action="queue-open" data-project-id="${item.project_id}"`}>
             <div class="project-card__thumbnail">
                 ${icon("video", 32)}
                 <span class="project-card__type-badge project-card__type-badge--quick">${t("Quick Translation")}</span>
             </div>
             <h3 class="project-card__title truncate" title="${item.source_file}">${name}</h3>
-            ${item.status === "running" && !isWaiting && batchProgress(item.progress_pct ?? 0)}
+            ${item.status === "running" && !isWaiting && batchProgress()}
             ${item.status === "failed" && item.error_message && html`
-                <p class="project-card__error text-error" title="${displayError(item.error_message)}">
+                <p id="error-${item.id}" class="project-card__error text-error" title="${displayError(item.error_message)}">
                     ${displayError(item.error_message)}
                 </p>`}
             <footer class="project-card__footer">
-                <span class="status-pill ${look}">${t(label)}</span>
+                <span id="status-${item.id}" class="status-pill ${look}">${t(label)}</span>
                 ${actions.map((action) => {
                     const [text, sign, classes] = buttons[action];
                     return html`
@@ -156,15 +154,23 @@ function batchCard(item) {
         </article>`;
 }
 
-function batchProgress(percent) {
+function batchProgress() {
     return html`
         <div class="project-card__progress">
             <div class="progress-bar progress-bar--sm" role="progressbar" aria-label="${t("Project progress")}"
-                aria-valuemin="0" aria-valuemax="100" aria-valuenow="${percent}">
-                <div class="progress-bar__fill" style="width: ${percent}%"></div>
+                aria-valuemin="0" aria-valuemax="100">
+                <div class="progress-bar__fill"></div>
             </div>
-            <span class="text-brand">${percent}%</span>
+            <span class="text-brand"></span>
         </div>`;
+}
+
+function showBatchProgress(card, percent) {
+    const bar = card.querySelector(".progress-bar");
+    if (!bar) return;
+    bar.setAttribute("aria-valuenow", percent);
+    bar.firstElementChild.style.width = `${percent}%`;
+    bar.nextElementSibling.textContent = `${percent}%`;
 }
 
 // --- What can be done with it ---

@@ -29,7 +29,8 @@ async function showNewProjectForm() {
                         placeholder: t("Please select a video file"),
                         attributes: html`tabindex="-1"`,
                         beside: html`
-                            <button type="button" class="btn btn-secondary" data-action="browse">${t("Browse")}</button>`,
+                            <button type="button" class="btn btn-secondary" data-action="browse"
+                                aria-describedby="sourcePathError">${t("Browse")}</button>`,
                         hint: "mp4, mkv, avi, mov",
                         errorId: "sourcePathError",
                     })}

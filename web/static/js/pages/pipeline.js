@@ -158,7 +158,7 @@ function drawPipelinePage(project) {
                         </section>
                         <div class="run-refusal" role="alert" hidden>
                             <p></p>
-                            <button type="button" class="btn btn-primary btn-sm" data-action="start"
+                            <button type="button" class="btn btn-primary btn-sm" data-action="start" data-next-focus
                                 data-i18n="Retry">${t("Retry")}</button>
                         </div>
                         <ol class="timeline"></ol>
@@ -207,7 +207,8 @@ function drawTimeline() {
                         <h2 class="timeline__name"></h2>
                         <p class="timeline__text"></p>
                     </div>
-                    <button type="button" class="btn btn-primary btn-sm" data-action="retry" data-step="${key}" hidden>
+                    <button type="button" class="btn btn-primary btn-sm" data-action="retry" data-step="${key}"
+                        data-next-focus hidden>
                         ${t("Retry")}
                     </button>
                     <div class="progress-bar progress-bar--sm"><div class="progress-bar__fill"></div></div>

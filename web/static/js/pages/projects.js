@@ -134,7 +134,8 @@ function projectCard(project) {
         <button type="button" class="btn btn-ghost btn-square-sm ${classes}" data-action="${name}"
             aria-label="${t(label)}" title="${t(label)}">${icon(picture, 16)}</button>`;
     return html`
-        <article class="project-card" tabindex="0" data-id="${id}" data-action="${action}" data-project-type="${type}"
+        <article class="project-card" tabindex="0" aria-describedby="status-${id}"
+            data-id="${id}" data-action="${action}" data-project-type="${type}"
             data-status="${status}" data-rests="${rests}" data-complete-step="${project.complete_step ?? 0}">
             <div class="project-card__thumbnail">
                 ${icon("video", 32)}${project.thumbnail_path ? thumbnailImage(project.thumbnail_path) : ""}
@@ -149,7 +150,8 @@ function projectCard(project) {
                 <span class="${progressLook(progress, status)}">${progress}%</span>
             </div>
             <footer class="project-card__footer">
-                <span class="status-pill ${rests ? "status-pending" : getStatusClass(status)}" title="${getStatusLabel(status)}">
+                <span id="status-${id}" class="status-pill ${rests ? "status-pending" : getStatusClass(status)}"
+                    title="${getStatusLabel(status)}">
                     ${rests ? t("Paused") : getStatusLabel(status)}
                 </span>
                 <div class="project-card__buttons">
@@ -297,11 +299,8 @@ function refreshCard(card, project) {
     const { progress, rests } = cardState(project);
     if (String(status) !== card.dataset.status || String(rests) !== card.dataset.rests) {
         // Its buttons change with it. The picture stays, so that it does not blink.
-        const fresh = document.createElement("template");
-        fill(fresh, projectCard(project));
-        const next = fresh.content.firstElementChild;
-        next.querySelector(".project-card__thumbnail").replaceWith(card.querySelector(".project-card__thumbnail"));
-        card.replaceWith(next);
+        const picture = card.querySelector(".project-card__thumbnail");
+        replaceElement(card, projectCard(project)).querySelector(".project-card__thumbnail").replaceWith(picture);
         return;
     }
     const bar = card.querySelector(".progress-bar");
@@ -364,9 +363,7 @@ function showNewName({ id }, name) {
 
 function forgetProject(id) {
     setState("projects", state.projects.filter((project) => String(project.id) !== id));
-    const card = cardElement(id);
-    (card?.nextElementSibling ?? card?.previousElementSibling)?.focus();
-    card?.remove();
+    cardElement(id)?.remove();
     hideProjectPopup();
     const grid = document.querySelector(".projects-grid");
     if (grid && state.projects.length === 0) fillProjectGrid(grid, []);

@@ -107,7 +107,7 @@ function settingsCard(title, content, help = "") {
 function appearanceSettings() {
     const themes = Object.entries(THEME_CHOICES).map(([key, label]) => html`
         <button type="button" class="choice-card theme-option ${state.theme === key ? "selected" : ""}"
-            data-action="theme" data-theme="${key}">
+            data-action="theme" data-theme="${key}" aria-pressed="${state.theme === key}">
             <span class="theme-option__picture theme-option__picture--${key}"></span>${t(label)}
         </button>`);
     return settingsCard(
@@ -129,9 +129,9 @@ function fontCards() {
     const family = specificFontFamily(state.font);
     const presets = FONT_CHOICES.map((choice) => html`
         <button type="button" class="choice-card ${state.font === choice.key ? "selected" : ""}" data-action="font"
-            data-value="${choice.key}" ${fontPresetStyle(choice.key)}>${fontChoiceLabel(choice)}</button>`);
+            data-value="${choice.key}" aria-pressed="${state.font === choice.key}" ${fontPresetStyle(choice.key)}>${fontChoiceLabel(choice)}</button>`);
     const custom = html`
-        <button type="button" class="choice-card ${family ? "selected" : ""}" data-action="customFont"
+        <button type="button" class="choice-card ${family ? "selected" : ""}" data-action="customFont" aria-pressed="${Boolean(family)}"
             ${family ? fontFamilyStyleAttr(family) : ""}>
             <span class="truncate">${family || t("Custom…")}</span>
         </button>`;
