@@ -1,6 +1,6 @@
 #include "base/encoding.h"
 
-#include <array>
+#include <algorithm>
 #include <fstream>
 #include <memory>
 
@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::string_view HEX = "0123456789abcdef";
-constexpr std::string_view BASE64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 const unsigned char* data_of(std::string_view bytes)
 {
@@ -57,25 +56,13 @@ std::string base64_encode(std::string_view bytes)
 
 std::optional<std::string> base64_decode(std::string_view text)
 {
-    if (text.size() % 4 != 0)
-        return {};
-    std::size_t padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
-    std::string_view digits = text.substr(0, text.size() - padding);
-    std::string bytes;
-    bytes.reserve(text.size() / 4 * 3);
-    std::uint32_t bits = 0;
-    int held = 0;
-    for (char digit : digits) {
-        std::size_t value = BASE64.find(digit);
-        if (value == std::string_view::npos)
-            return {};
-        bits = bits << 6 | static_cast<std::uint32_t>(value);
-        if ((held += 6) >= 8)
-            bytes.push_back(static_cast<char>(bits >> (held -= 8)));
-    }
-    if (bits & ((1u << held) - 1)) // the unused bits of the last digit must be zero
-        return {};
-    return bytes;
+    std::string bytes(text.size() / 4 * 3, '\0');
+    int length = EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()), data_of(text),
+                                 static_cast<int>(text.size()));
+    int padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
+    bytes.resize(static_cast<std::size_t>(std::max(length - padding, 0)));
+    // The library passes over blanks, stray padding and unused bits.
+    return base64_encode(bytes) == text ? std::optional(std::move(bytes)) : std::nullopt;
 }
 
 std::optional<std::string> base64_url_decode(std::string_view text)

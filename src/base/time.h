@@ -1,10 +1,21 @@
-// Texts of points in time.
+// Times as numbers and as texts.
 #pragma once
 
 #include <chrono>
+#include <cmath>
 #include <string>
 
 using SystemTime = std::chrono::system_clock::time_point;
+
+// Subtitles count in milliseconds, sound in seconds. Back, the nearest counts.
+inline double to_seconds(std::chrono::milliseconds time)
+{
+    return std::chrono::duration<double>(time).count();
+}
+inline std::chrono::milliseconds to_milliseconds(double seconds)
+{
+    return std::chrono::milliseconds(std::llround(seconds * 1000));
+}
 
 // strftime patterns in local time and in UTC.
 std::string format_local_time(SystemTime time, const char* pattern);

@@ -5,6 +5,7 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/time.h"
 #include "editor/log.h"
 #include "projects/project_edit.h"
 #include "projects/project_facts.h"
@@ -26,11 +27,6 @@ Result<std::map<int, std::string>> read_emotions(const fs::path& project_folder)
     return emotions;
 }
 
-double seconds(std::chrono::milliseconds time)
-{
-    return std::chrono::duration<double>(time).count();
-}
-
 // What else was heard in each line, whatever its place was then.
 Json emotion_rows(const Json& before, std::span<const SrtCue> lines, const std::vector<std::string>& emotions)
 {
@@ -46,7 +42,7 @@ Json emotion_rows(const Json& before, std::span<const SrtCue> lines, const std::
     for (std::size_t i = 0; i < std::min(lines.size(), emotions.size()); ++i) {
         if (emotions[i].empty())
             continue;
-        double start = seconds(lines[i].start), end = seconds(lines[i].end);
+        double start = to_seconds(lines[i].start), end = to_seconds(lines[i].end);
         const double middle = (start + end) / 2;
         auto at = std::ranges::find_if(
             heard, [&](const Heard& each) { return each.start <= middle && middle < each.end; });

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/log.h"
+#include "base/time.h"
 
 namespace {
 
@@ -169,8 +170,7 @@ private:
 
 SoundSpan span_of(const SrtCue& line)
 {
-    using Seconds = std::chrono::duration<double>;
-    return {Seconds(line.start).count(), Seconds(line.end).count()};
+    return {to_seconds(line.start), to_seconds(line.end)};
 }
 
 std::vector<SoundSpan> spans_of(std::span<const SrtCue> lines)

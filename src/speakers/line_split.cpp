@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "language/words.h"
 
 using std::chrono::milliseconds;
@@ -20,11 +21,6 @@ constexpr double LEAST_GAP = 0.05; // shorter ones have no middle worth to cut i
 constexpr double LEAST_PIECE = 0.3;
 
 constexpr std::size_t CUT_REACH = 2; // words; the times are not exact
-
-double to_seconds(milliseconds time)
-{
-    return std::chrono::duration<double>(time).count();
-}
 
 milliseconds to_line_time(double seconds)
 {
@@ -111,7 +107,7 @@ std::vector<double> find_boundaries(const SrtCue& line, std::span<const SpeakerT
 // The character at which the recogniser was at that time.
 std::optional<std::size_t> character_spoken_at(double seconds, std::span<const SpokenSpan> spans)
 {
-    const milliseconds time(std::llround(seconds * 1000));
+    const milliseconds time = to_milliseconds(seconds);
     auto behind = std::ranges::find_if(spans.rbegin(), spans.rend(),
                                        [&](const SpokenSpan& span) { return span.start < time; });
     if (behind == spans.rend())

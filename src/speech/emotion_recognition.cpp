@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "media/audio.h"
 #include "subtitles/srt.h"
 
@@ -69,14 +70,13 @@ Result<std::vector<SegmentEmotion>> recognize_emotions(const EmotionRequest& req
     else
         recognizer = TRY(SenseVoiceRecognizer::create(request.model_dir));
 
-    using Seconds = std::chrono::duration<double>;
     for (const SrtCue& line : lines) {
         if (stop.stop_requested())
             return std::unexpected(user_cancelled_error());
         progress(static_cast<int>(emotions.size() * 100 / lines.size()),
                  fmt::format("Recognizing emotion {}/{}...", emotions.size() + 1, lines.size()));
-        SegmentEmotion& emotion = emotions.emplace_back(SegmentEmotion{
-            line.index, Seconds(line.start).count(), Seconds(line.end).count(), "unknown", "", ""});
+        SegmentEmotion& emotion = emotions.emplace_back(
+            SegmentEmotion{line.index, to_seconds(line.start), to_seconds(line.end), "unknown", "", ""});
         const std::span<const float> sound = samples_of(emotion, samples);
         if (sound.empty())
             continue;

@@ -1,10 +1,10 @@
 #include "speech/sensevoice_lines.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "language/sentences.h"
 
 using namespace std::chrono_literals;
@@ -43,11 +43,6 @@ std::string token_display_text(const std::string& token)
 {
     constexpr std::string_view WORD_START = "\u2581";
     return token.starts_with(WORD_START) ? " " + token.substr(WORD_START.size()) : token;
-}
-
-std::chrono::milliseconds to_milliseconds(double seconds)
-{
-    return std::chrono::milliseconds(std::llround(seconds * 1000));
 }
 
 bool has_word(std::u32string_view text)

@@ -281,6 +281,6 @@ Result<> begin_lines_with_voices(const fs::path& wav_file, const fs::path& subti
     const OnsetMap onsets = TRY(find_onsets(wav, cues, SOFT_SPEECH, std::move(stop)));
     for (SrtCue& cue : cues)
         if (const double wait = onsets.at(cue.index); wait > LONGEST_WAIT)
-            cue.start += std::chrono::milliseconds(std::llround((wait - LEAD) * 1000));
+            cue.start += to_milliseconds(wait - LEAD);
     return write_srt_file(subtitles, cues);
 }

@@ -1,11 +1,11 @@
 #include "translation/gender_split.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "language/sentences.h"
 #include "language/words.h"
 
@@ -21,16 +21,6 @@ constexpr double LEAST_OVERLAP = 0.5;
 constexpr double LEAST_PART = 1;
 
 constexpr std::size_t CUT_REACH = 2; // words; the times are not exact
-
-double to_seconds(milliseconds time)
-{
-    return std::chrono::duration<double>(time).count();
-}
-
-milliseconds to_cue_time(double seconds)
-{
-    return milliseconds(std::llround(seconds * 1000));
-}
 
 struct Segment {
     std::size_t cue;
@@ -110,7 +100,7 @@ std::vector<SrtCue> gender_split_subtitles(const SrtCue& cue, const PresplitPlan
     milliseconds begin = cue.start;
     for (std::string& piece : cut_text(text, cuts)) {
         const std::size_t i = parts.size();
-        const milliseconds end = i < plan.split_times.size() ? to_cue_time(plan.split_times[i]) : cue.end;
+        const milliseconds end = i < plan.split_times.size() ? to_milliseconds(plan.split_times[i]) : cue.end;
         parts.push_back({cue.index * 1000 + static_cast<int>(i), begin, end, std::move(piece),
                          plan.speaker + (plan.genders[i] == Gender::Male ? "__MALE" : "__FEMALE")});
         begin = end;

@@ -1,7 +1,6 @@
 #include "updates/release.h"
 
 #include <algorithm>
-#include <charconv>
 #include <regex>
 #include <vector>
 
@@ -10,6 +9,7 @@
 #include "base/error_text.h"
 #include "base/files.h"
 #include "base/json.h"
+#include "base/numbers.h"
 #include "base/system.h"
 #include "base/text.h"
 #include "net/download.h"
@@ -24,15 +24,6 @@ struct Version {
     std::vector<std::string_view> preview; // "beta", "2"; empty for a release proper
 };
 
-std::optional<std::uint64_t> read_number(std::string_view text)
-{
-    std::uint64_t number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size())
-        return {};
-    return number;
-}
-
 std::optional<Version> read_version(std::string_view text)
 {
     if (text.starts_with('v'))
@@ -44,7 +35,7 @@ std::optional<Version> read_version(std::string_view text)
         text = text.substr(0, dash);
     }
     for (std::string_view part : split(text, '.')) {
-        auto number = read_number(part);
+        auto number = parse_number<std::uint64_t>(part);
         if (!number)
             return {};
         version.numbers.push_back(*number);
@@ -55,7 +46,7 @@ std::optional<Version> read_version(std::string_view text)
 // Numbers come before words, and by their value.
 bool comes_before(std::string_view one, std::string_view other)
 {
-    auto first = read_number(one), second = read_number(other);
+    auto first = parse_number<std::uint64_t>(one), second = parse_number<std::uint64_t>(other);
     if (first && second)
         return *first < *second;
     if (first || second)

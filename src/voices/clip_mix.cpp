@@ -7,6 +7,7 @@
 #include "base/error_text.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/time.h"
 #include "media/resample.h"
 #include "media/wav.h"
 
@@ -110,14 +111,11 @@ void take_turns(std::vector<SpeakerClip>& clips)
 
 std::vector<SrtCue> heard_lines(std::span<const SpeakerClip> clips)
 {
-    auto milliseconds = [](double seconds) {
-        return std::chrono::milliseconds(std::llround(seconds * 1000));
-    };
     std::vector<SrtCue> lines;
     for (const SpeakerClip& clip : clips) {
         SrtCue& line = lines.emplace_back(clip.line);
-        line.start = milliseconds(clip.start);
-        line.end = milliseconds(clip.start + clip.seconds);
+        line.start = to_milliseconds(clip.start);
+        line.end = to_milliseconds(clip.start + clip.seconds);
     }
     return lines;
 }

@@ -2,14 +2,15 @@
 
 #include <algorithm>
 
+#include "base/time.h"
+
 std::vector<LineRoom> find_line_rooms(std::span<const SrtCue> cues, const OnsetMap& onsets, double film_end)
 {
-    using Seconds = std::chrono::duration<double>;
     std::vector<LineRoom> rooms;
     for (const SrtCue& cue : cues) {
         const auto onset = onsets.find(cue.index);
-        const double start = Seconds(cue.start).count() + (onset == onsets.end() ? 0 : onset->second);
-        const double end = Seconds(cue.end).count();
+        const double start = to_seconds(cue.start) + (onset == onsets.end() ? 0 : onset->second);
+        const double end = to_seconds(cue.end);
         rooms.push_back({start, end, end - start});
     }
 

@@ -9,6 +9,7 @@
 #include "base/numbers.h"
 #include "base/system.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "media/wav.h"
 #include "projects/project_facts.h"
 #include "subtitles/srt.h"
@@ -137,7 +138,7 @@ private:
     {
         const LineRoom& room = m_rooms.at(static_cast<std::size_t>(cue.index) - 1);
         ClipTiming clip = new_clip(cue.index, room, m_clip_folder);
-        const double window = std::chrono::duration<double>(cue.end - cue.start).count();
+        const double window = to_seconds(cue.end - cue.start);
         const std::string line = replace_all(visible_subtitle_text(cue.text), "\n", " ");
         const std::string_view written = trim(line);
         const std::string prepared = m_rules.prepare_text(written, m_request.language);
