@@ -14,6 +14,8 @@ namespace {
 // What the colours of a photo mean; OpenCV passes over it.
 std::string read_color_profile(const fs::path& file)
 {
+    static const bool ready = Exiv2::XmpParser::initialize(); // the first picture would, on any thread
+    (void)ready;
     try {
         auto image = Exiv2::ImageFactory::open(file.string());
         image->readMetadata();
