@@ -270,6 +270,17 @@ bool is_missing(const fs::path& path)
     return fs::symlink_status(path, unknown).type() == fs::file_type::not_found;
 }
 
+fs::path find_shown_file(const fs::path& shown)
+{
+    if (path_exists(shown) || !shown.string().contains("\uFFFD"))
+        return shown;
+    std::vector<fs::path> alike = folder_entries(find_shown_file(shown.parent_path()));
+    std::erase_if(alike, [&](const fs::path& file) {
+        return replace_invalid_utf8(file.filename().string()) != shown.filename();
+    });
+    return alike.size() == 1 ? alike.front() : shown;
+}
+
 std::optional<FileStamp> file_stamp(const fs::path& file)
 {
     struct stat status {};

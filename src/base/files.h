@@ -89,6 +89,10 @@ bool path_exists(const fs::path& path);
 // False also where it cannot be told: ask this before beginning anew in place of a file.
 bool is_missing(const fs::path& path);
 
+// A name that is not UTF-8 is shown, stored and given back with U+FFFD in it. Finds such a file all the same,
+// unless several look alike; any other path stays as it is.
+fs::path find_shown_file(const fs::path& shown);
+
 // Size and time of change: as long as both stay, the file is taken to be the same.
 struct FileStamp {
     std::uint64_t bytes = 0;

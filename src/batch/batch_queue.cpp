@@ -42,7 +42,7 @@ bool is_finished(const BatchItem& item)
 bool is_file(const std::string& path)
 {
     std::error_code ignored;
-    if (fs::is_regular_file(path, ignored))
+    if (fs::is_regular_file(find_shown_file(path), ignored))
         return true;
     log_warn(LOG, "[BatchQueue] Skipping non-existent file: {}", path);
     return false;

@@ -1,3 +1,4 @@
+#include "base/files.h"
 #include "commands/answers.h"
 #include "commands/editor_lines.h"
 #include "commands/tables.h"
@@ -46,7 +47,7 @@ Result<JsonRecord> import_srt(const CallContext& call, const std::string& projec
         pick_paths(call.shell, {.kind = FileDialog::OpenFile, .filters = {{"Subtitle Files", {"srt"}}}});
     if (chosen.empty())
         return JsonRecord{{"cancelled", true}};
-    const int left_out = TRY(import_subtitles(project_id, chosen.front()));
+    const int left_out = TRY(import_subtitles(project_id, find_shown_file(chosen.front())));
     return JsonRecord{{"cancelled", false}, {"imported", true}, {"left_out", left_out}};
 }
 

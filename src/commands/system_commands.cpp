@@ -14,8 +14,9 @@
 
 namespace {
 
-Result<double> probe_video_duration(const std::string& path)
+Result<double> probe_video_duration(const std::string& shown)
 {
+    const std::string path = find_shown_file(shown);
     if (!path_exists(path))
         return coded_failure("ERR_FILE_NOT_FOUND", "File does not exist: {}", path);
     const MediaInfo film = TRY(probe_media(path));

@@ -38,8 +38,12 @@ GtkFileFilter* new_filter(const FileFilter& wanted)
 {
     GtkFileFilter* filter = gtk_file_filter_new();
     gtk_file_filter_set_name(filter, wanted.name.c_str());
-    for (const std::string& extension : wanted.extensions)
-        gtk_file_filter_add_pattern(filter, any_case_pattern(extension).c_str());
+    for (const std::string& extension : wanted.extensions) {
+        const std::string pattern = any_case_pattern(extension);
+        gtk_file_filter_add_pattern(filter, pattern.c_str());
+        // GLib adds a remark to names that are not UTF-8.
+        gtk_file_filter_add_pattern(filter, ("*\uFFFD" + pattern + "*").c_str());
+    }
     return filter;
 }
 

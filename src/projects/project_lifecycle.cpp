@@ -69,7 +69,7 @@ struct SourcePlace {
 Result<> copy_source(Json& record, const fs::path& folder, std::stop_token stop,
                      const std::function<void(int)>& progress)
 {
-    fs::path source = member_or(record, "source_file", "");
+    fs::path source = find_shown_file(member_or(record, "source_file", ""));
     if (source.empty())
         return {};
     std::error_code error;

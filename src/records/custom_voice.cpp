@@ -161,7 +161,8 @@ Result<CustomVoice> create_custom_voice(const std::string& name, const std::stri
     int is_on = enabled.value_or(1);
     if (is_on != 0 && is_on != 1)
         return coded_failure("ERR_NAME_INVALID", "enabled must be 0 or 1");
-    TRY(check_source_file(source_file));
+    const fs::path recording = find_shown_file(source_file);
+    TRY(check_source_file(recording));
     std::optional<std::string> voice = voice_folder_name(name);
     if (!voice)
         return coded_failure("ERR_NAME_INVALID",
@@ -178,7 +179,7 @@ Result<CustomVoice> create_custom_voice(const std::string& name, const std::stri
     if (!list->is_object() || (list->contains(language) && !(*list)[language].is_object()))
         return list_not_saved("it is no list of voices");
     // The recording first: a voice in the list always has one.
-    TRY(copy_recording(source_file, voices_dir() / language / *voice));
+    TRY(copy_recording(recording, voices_dir() / language / *voice));
     (*list)[language][*voice] = is_on;
     if (Result<> written = write_list(*list); !written)
         return list_not_saved(written.error());

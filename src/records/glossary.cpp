@@ -201,7 +201,7 @@ Result<> delete_glossary(const std::string& id)
 Result<Glossary> import_glossary_csv(const std::string& file, const std::string& name,
                                      const std::string& source_lang, const std::string& target_lang)
 {
-    Result<std::string> text = read_file(file);
+    Result<std::string> text = read_file(find_shown_file(file));
     if (!text)
         return failure("Failed to read CSV: {}", text.error());
     if (!is_valid_utf8(*text))

@@ -100,6 +100,18 @@ TEST_CASE_FIXTURE(EmptyStore, "A source never gets a name that the steps write o
     }
 }
 
+TEST_CASE_FIXTURE(EmptyStore, "A film whose name is not UTF-8 is taken, unless another looks the same")
+{
+    const fs::path films = home / "\xC9t\xE9";
+    fs::create_directory(films);
+    REQUIRE(write_file(films / "caf\xE9.mp4", "film"));
+    const fs::path shown = home / "\uFFFDt\uFFFD/caf\uFFFD.mp4";
+    const fs::path taken = *project_dir_by_id(create("one", shown)) / "video/caf\uFFFD.mp4";
+    CHECK(read_file(taken).value_or("") == "film");
+    REQUIRE(write_file(films / "caf\xE8.mp4", "another"));
+    CHECK(fs::is_empty(*project_dir_by_id(create("two", shown)) / "video"));
+}
+
 TEST_CASE_FIXTURE(EmptyStore,
                   "Copying a long film tells how far it is, and leaves nothing when it is cancelled")
 {
