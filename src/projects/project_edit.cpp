@@ -70,6 +70,20 @@ Result<bool> has_srt_edit(const fs::path& folder)
     return edited && *edited != before.value_or("");
 }
 
+// Projects are passed on between people. What the program writes and deletes in a folder would go where a
+// link in its place leads.
+Result<> check_links(const fs::path& project_folder)
+{
+    std::error_code error;
+    for (fs::recursive_directory_iterator at(project_folder, error); !error && at != end(at);
+         at.increment(error)) {
+        std::error_code ignored;
+        if (at->is_symlink(ignored) && at->is_directory(ignored) && !is_inside(project_folder, at->path()))
+            return coded_failure("ERR_PROJECT_LINK", "{}", at->path().string());
+    }
+    return {};
+}
+
 }
 
 Result<EditedProject> open_edited_project(const std::string& id)
@@ -82,6 +96,7 @@ Result<EditedProject> open_edited_project(const std::string& id)
         TRY(check_project_in_reach(id));
         return coded_failure("ERR_PROJECT_NOT_FOUND", "Project not found {}", id);
     }
+    TRY(check_links(project->folder));
     TRY(finish_interrupted_change(project->folder));
     return EditedProject{std::move(lock), std::move(project->folder), std::move(project->record)};
 }

@@ -75,3 +75,23 @@ TEST_CASE_FIXTURE(EmptyStore, "Committing edited subtitles")
     CHECK(*read_file(folder / "srt/original.srt") == "a");
     CHECK(fs::exists(folder / "voice/clips/clips_metadata.json"));
 }
+
+TEST_CASE_FIXTURE(EmptyStore,
+                  "A project with a folder that lies elsewhere is not opened, and nothing there changes")
+{
+    const std::string id = create_project_files({{"name", "film"}})->at("id");
+    const fs::path folder = *project_dir_by_id(id), elsewhere = home / "elsewhere";
+    fs::create_directories(elsewhere);
+    fs::create_directories(folder / "voice");
+    REQUIRE(write_file(elsewhere / "clip_1.wav", "mine"));
+    REQUIRE(write_file(elsewhere / "target_edit.srt", "mine"));
+    for (const char* link : {"srt", "voice/clips"}) {
+        CAPTURE(link);
+        fs::create_directory_symlink(elsewhere, folder / link);
+        CHECK(apply_edit_srt(id).error() == fmt::format("[ERR_PROJECT_LINK] {}", (folder / link).string()));
+        CHECK(folder_entries(elsewhere).size() == 2);
+        fs::remove(folder / link);
+    }
+    fs::create_directory_symlink(folder / "voice", folder / "srt"); // within the project
+    CHECK(apply_edit_srt(id));
+}
