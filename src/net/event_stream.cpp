@@ -1,7 +1,8 @@
 #include "net/event_stream.h"
 
-void EventStreamParser::feed(std::string_view piece)
+bool EventStreamParser::feed(std::string_view piece)
 {
+    constexpr std::size_t LARGEST_EVENT = 64 << 20; // bytes
     for (char byte : piece) {
         if (byte == '\n' && m_after_cr) {
             m_after_cr = false;
@@ -15,6 +16,7 @@ void EventStreamParser::feed(std::string_view piece)
             m_line.push_back(byte);
         }
     }
+    return m_line.size() + m_event.data.size() <= LARGEST_EVENT;
 }
 
 void EventStreamParser::take_line(std::string_view line)

@@ -19,7 +19,8 @@ public:
     explicit EventStreamParser(std::function<void(const StreamEvent&)> on_event)
         : m_on_event(std::move(on_event))
     {}
-    void feed(std::string_view piece);
+    // False when an event is larger than any that is meant: the stream is to be ended then.
+    [[nodiscard]] bool feed(std::string_view piece);
 
 private:
     void take_line(std::string_view line);

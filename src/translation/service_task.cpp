@@ -156,7 +156,8 @@ private:
                             .headers = m_headers,
                             .stop = m_stop,
                             .on_data = [&](std::string_view piece) {
-                                events.feed(piece);
+                                if (!events.feed(piece) && !outcome)
+                                    outcome = coded_failure("ERR_REPLY_TOO_LARGE", "An event has no end");
                                 if (!outcome && Clock::now() - started > m_kind.limit)
                                     outcome = timed_out();
                                 return !outcome;
@@ -165,8 +166,8 @@ private:
         auto response = stream_client().send(request, &why);
         ended = true;
         if (response && response->ok())
-            events.feed("\n\n"); // the last event counts without its empty line
-        if (outcome)             // it ended the transfer
+            (void)events.feed("\n\n"); // the last event counts without its empty line
+        if (outcome)                   // it ended the transfer
             return outcome;
         response = judge(request, std::move(response), why);
         if (!response && why == HttpFailure::Broken)

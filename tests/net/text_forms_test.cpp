@@ -16,7 +16,7 @@ TEST_CASE("Server-sent events, cut anywhere")
         std::vector<StreamEvent> events;
         EventStreamParser parser([&](const StreamEvent& event) { events.push_back(event); });
         for (std::size_t at = 0; at < stream.size(); at += piece)
-            parser.feed(std::string_view(stream).substr(at, piece));
+            CHECK(parser.feed(std::string_view(stream).substr(at, piece)));
         REQUIRE(events.size() == 3);
         CHECK(events[0].event == "progress");
         CHECK(events[0].data == R"({"progress": 0.5})");
@@ -25,6 +25,19 @@ TEST_CASE("Server-sent events, cut anywhere")
         CHECK(events[2].event == "message");
         CHECK(events[2].data == "");
         CHECK(events[2].id == "7");
+    }
+}
+
+TEST_CASE("An event without an end is refused, a long stream of events is not")
+{
+    const std::string line = "data: " + std::string(1 << 20, 'x');
+    for (std::string_view end : {"", "\n", "\n\n"}) {
+        CAPTURE(end);
+        EventStreamParser parser([](const StreamEvent&) {});
+        bool goes_on = true;
+        for (int megabytes = 0; megabytes < 70; ++megabytes)
+            goes_on = goes_on && parser.feed(line) && parser.feed(end);
+        CHECK(goes_on == (end == "\n\n"));
     }
 }
 
