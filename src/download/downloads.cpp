@@ -115,9 +115,8 @@ Result<std::unique_ptr<RunningDownload>> RunningDownload::start(DownloadRecord r
     }
     YtdlpRun run = prepare_ytdlp(ytdlp, std::move(arguments), record.url, settings);
     run.process.folder = record.download_dir;
-    run.process.output = run.process.errors = ChildStream::Pipe;
     PathUse folder = TRY(PathUse::begin(record.download_dir));
-    ChildProcess child = TRY(ChildProcess::start(run.process));
+    ChildProcess child = TRY(start_ytdlp(run));
     return std::unique_ptr<RunningDownload>(new RunningDownload(std::move(record), request.project_id,
                                                                 std::move(settings), std::move(folder),
                                                                 std::move(run), std::move(child)));

@@ -59,7 +59,8 @@ Result<> save_download_history(const std::vector<DownloadRecord>& records)
         log_error(LOG, "[History] failed to create config dir {}: {}", file.parent_path(), error.message());
         return download_error("ERR_DOWNLOAD_HISTORY_SAVE_FAILED");
     }
-    if (Result<> written = write_file_atomic(file, pretty_json_text(json_of(records))); !written) {
+    // Addresses may hold a password.
+    if (Result<> written = write_file_atomic(file, pretty_json_text(json_of(records)), 0600); !written) {
         log_error(LOG, "[History] failed to write {}: {}", file, written.error());
         return download_error("ERR_DOWNLOAD_HISTORY_SAVE_FAILED", written.error().kind);
     }

@@ -63,7 +63,8 @@ Result<> save_download_metadata(const DownloadRecord& record)
         {"file_size", record.file_size},
         {"downloaded_at", record.downloaded_at},
     };
-    if (Result<> written = write_file_atomic(file, pretty_json_text(metadata)); !written)
+    // An address may hold a password.
+    if (Result<> written = write_file_atomic(file, pretty_json_text(metadata), 0600); !written)
         return failure("Failed to write metadata to {}: {}", file.string(), written.error());
     log_info(LOG, "[Download] Metadata saved to {}", file.string());
     return {};

@@ -83,20 +83,21 @@ Result<VideoInfo> fetch_video_info(const std::string& ytdlp, const std::string& 
 {
     constexpr const char* RUNNER_LOG = "download_core::download";
     YtdlpRun run = prepare_ytdlp(ytdlp, {"--dump-json"}, url, settings);
-    Result<ProcessResult> result = run_process(std::move(run.process), stop);
-    if (stop.stop_requested())
-        return std::unexpected(user_cancelled_error());
-    if (!result) {
-        log_error(RUNNER_LOG, "[Download] failed to spawn yt-dlp for parsing: {}", result.error());
+    Result<ChildProcess> child = start_ytdlp(run);
+    if (!child) {
+        log_error(RUNNER_LOG, "[Download] failed to spawn yt-dlp for parsing: {}", child.error());
         return download_error("ERR_DOWNLOAD_COMPONENT_UNAVAILABLE");
     }
-    if (result->exit_code != 0) {
-        std::string errors = replace_invalid_utf8(result->errors);
-        log_warn(RUNNER_LOG, "[Download] yt-dlp exited Some({}) while parsing: {}", result->exit_code,
+    ProcessResult result = TRY(follow_process(*std::move(child), stop));
+    if (stop.stop_requested())
+        return std::unexpected(user_cancelled_error());
+    if (result.exit_code != 0) {
+        std::string errors = replace_invalid_utf8(result.errors);
+        log_warn(RUNNER_LOG, "[Download] yt-dlp exited Some({}) while parsing: {}", result.exit_code,
                  mask_url_credentials(trim(errors)));
         return download_error(map_ytdlp_error(errors, run.uses_proxy));
     }
-    return parse_video_info(replace_invalid_utf8(result->output));
+    return parse_video_info(replace_invalid_utf8(result.output));
 }
 
 }

@@ -1,5 +1,9 @@
 #include "download/ytdlp.h"
 
+#include <algorithm>
+
+#include <sys/resource.h>
+
 #include "base/log.h"
 #include "base/system.h"
 #include "base/text.h"
@@ -80,10 +84,25 @@ YtdlpRun prepare_ytdlp(const std::string& ytdlp, std::vector<std::string> argume
         if (run.cookies)
             add("--cookies", run.cookies->path());
     }
-    add("--", url); // an address, whatever it begins with
+    add("--batch-file", "-"); // everybody on the computer may read the arguments
+    run.address = url;
+    run.process.input = run.process.output = run.process.errors = ChildStream::Pipe;
     apply_proxy_environment(run.process, settings.proxy);
     run.uses_proxy = settings.proxy.enabled && (settings.proxy.http_proxy || settings.proxy.socks_proxy);
     return run;
+}
+
+Result<ChildProcess> start_ytdlp(const YtdlpRun& run)
+{
+    constexpr rlimit MEMORY{1 << 30, 1 << 30}; // bytes. yt-dlp takes in a web page whole, however long it is.
+    ChildProcess child = TRY(ChildProcess::start(run.process));
+    ::prlimit(child.pid(), RLIMIT_DATA, &MEMORY, nullptr);
+    std::string line = run.address;
+    std::ranges::replace_if(
+        line, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    write_all(child.input(), line + "\n"); // a child that has ended tells why
+    child.close_input();
+    return child;
 }
 
 std::string_view map_ytdlp_error(std::string_view errors, bool uses_proxy)
@@ -95,7 +114,9 @@ std::string_view map_ytdlp_error(std::string_view errors, bool uses_proxy)
         return "ERR_DOWNLOAD_COOKIES_DECRYPT";
     if (has("Could not copy") && has("cookie"))
         return "ERR_DOWNLOAD_COOKIES_LOCKED";
-    if (has("Unsupported URL") || has("is not a valid URL"))
+    if (has("ERROR: \n") || has("MemoryError")) // Python has no words for it
+        return "ERR_REPLY_TOO_LARGE";
+    if (has("Unsupported URL") || has("is not a valid URL") || has("provide at least one URL"))
         return "ERR_DOWNLOAD_URL_UNSUPPORTED";
     if (has("Fresh cookies (not necessarily logged in)"))
         return "ERR_DOWNLOAD_SITE_BLOCKED";

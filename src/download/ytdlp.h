@@ -20,6 +20,7 @@ Result<std::string> verify_ytdlp(std::stop_token stop = {});
 // One run with the user's proxy and cookies, ready to start.
 struct YtdlpRun {
     ProcessOptions process;
+    std::string address; // of the film
     // yt-dlp writes its cookies back when it ends, and would undo a sign-out made meanwhile. Each run gets a
     // copy.
     std::unique_ptr<StagingGuard> cookies;
@@ -27,6 +28,7 @@ struct YtdlpRun {
 };
 YtdlpRun prepare_ytdlp(const std::string& ytdlp, std::vector<std::string> arguments, const std::string& url,
                        const DownloadSettings& settings);
+Result<ChildProcess> start_ytdlp(const YtdlpRun& run);
 
 // The code for what it wrote to its error output.
 std::string_view map_ytdlp_error(std::string_view errors, bool uses_proxy = false);

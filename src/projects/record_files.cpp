@@ -178,7 +178,9 @@ Result<> write_record(const fs::path& folder, Json record, Change change)
     for (const char* member : READ_ONLY_MEMBERS)
         record.erase(member);
     StagingGuard staged(staging_path_beside(folder / "project.json", "tmp"));
-    Result<> written = write_file(staged.path(), pretty_json_text(record));
+    // Others may read a project, but not the address of a download, which may hold a password.
+    const auto mode = record.contains("video_url") ? std::optional<mode_t>(0600) : std::nullopt;
+    Result<> written = write_file(staged.path(), pretty_json_text(record), mode);
     if (written && change == Change::All)
         written = flush_to_disk(staged.path());
     if (!written)

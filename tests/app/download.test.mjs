@@ -1,7 +1,7 @@
 // Films from a web server of our own, by clicks and through the real yt-dlp.
 import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
-import { createReadStream, existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
+import { createReadStream, existsSync, mkdtempSync, readdirSync, readlinkSync, rmSync, statSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -88,7 +88,14 @@ test("A download ends with a cancel, with its project and with the program", asy
     const site = await openSite(t);
     const home = makeHome();
     let app = await openDownloads(t, { home });
-    const isFetching = () => spawnSync("pgrep", ["-f", `${site}/endless.mp4`]).status === 0;
+    const isFetching = () => // yt-dlp runs in the download's folder
+        readdirSync("/proc").some((id) => {
+            try {
+                return readlinkSync(`/proc/${id}/cwd`).startsWith(`${home}/lumastra/`);
+            } catch {
+                return false; // no process, or one that has ended
+            }
+        });
     const begin = async () => {
         await addDownload(app, `${site}/endless.mp4`);
         await app.click("[data-action=download]");

@@ -273,9 +273,15 @@ TEST_CASE("A film's folder has its picture, and tells when the film was complete
     CHECK(metadata["thumbnail_path"] == record.thumbnail_path);
     CHECK(read_file(record.thumbnail_path).value() == "picture");
     CHECK(metadata["downloaded_at"] > record.downloaded_at);
+    for (const fs::path& file :
+         {fs::path(record.download_dir) / "download.json", user.records / "download_history.json",
+          *project_dir_by_id(new_project("Film")) / "project.json"}) {
+        CAPTURE(file); // addresses may hold a password
+        CHECK(fs::status(file).permissions() == (fs::perms::owner_read | fs::perms::owner_write));
+    }
 }
 
-TEST_CASE("yt-dlp gets a copy of the cookies and an address that is no option")
+TEST_CASE("yt-dlp gets a copy of the cookies, and the address where nobody else can read it")
 {
     NewUser user;
     fs::path cookies = user.home / "cookies.txt";
@@ -286,12 +292,15 @@ TEST_CASE("yt-dlp gets a copy of the cookies and an address that is no option")
     fs::path seen = user.home / "seen";
     pretend_ytdlp(user.home / "yt-dlp", fmt::format(R"(
         while [ "$1" != --cookies ]; do shift; done
-        echo "$(stat -c %a "$2") $(cat "$2") $3 $4" > {}
+        echo "$(stat -c %a "$2") $(cat "$2") $*" > {0}
+        cat >> {0}
         echo changed > "$2"
         echo '{{"title": "T", "extractor": "x"}}')",
                                                     seen.string()));
-    REQUIRE(get_video_info("--exec=ls"));
-    CHECK(read_file(seen).value() == "600 secret -- --exec=ls\n");
+    REQUIRE(get_video_info("http://ann:secret@site/"));
+    const std::string told = read_file(seen).value();
+    CHECK(told.starts_with("600 secret --cookies "));
+    CHECK(told.ends_with(" --batch-file -\nhttp://ann:secret@site/\n"));
     CHECK(read_file(cookies).value() == "secret");
     CHECK(folder_entries(app_data_dir() / "config").empty());
 }

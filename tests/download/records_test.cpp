@@ -234,6 +234,7 @@ TEST_CASE("Reasons of yt-dlp's failures")
              std::pair{"Fresh cookies (not necessarily logged in) are needed", "ERR_DOWNLOAD_SITE_BLOCKED"},
              std::pair{"Unable to download webpage: HTTP Error 429: Too Many Requests",
                        "ERR_DOWNLOAD_SITE_BLOCKED"},
+             std::pair{"ERROR: \n", "ERR_REPLY_TOO_LARGE"}, // out of memory
              std::pair{"[Errno 28] Kein Platz mehr", "ERR_DISK_FULL"},
              std::pair{"ERROR: [generic] Unable to download webpage: HTTP Error 404: Not Found",
                        "ERR_DOWNLOAD_NOT_FOUND"},
