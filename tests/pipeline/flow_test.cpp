@@ -300,7 +300,7 @@ TEST_CASE("Only what cannot fit is refused, however large the source")
     double hours = 1;
     project.surroundings.probe = [&](auto&) -> Result<MediaInfo> {
         return MediaInfo{.duration = hours * 3600,
-                         .video = VideoStream{.width = 1920, .height = 1080, .fps = 25},
+                         .video = VideoStream{.width = 1920, .height = 1080, .fps = 25, .codec = "h264"},
                          .has_audio = true};
     };
     FakeFlow flow;
