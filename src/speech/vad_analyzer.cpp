@@ -23,6 +23,7 @@ constexpr std::size_t WINDOW = 512; // samples that the model takes at once
 
 constexpr double ENERGY_THRESHOLD_RATIO = 0.03;
 constexpr double MIN_SPEECH_DURATION = 0.1; // seconds
+constexpr double LONGEST_STOP = 0.12;       // of the breath within speech, as before each sound of "pick up"
 
 constexpr double SOFT_SPEECH = 0.002; // its energy beside a shout in the same line; music has more, too
 constexpr double LONGEST_WAIT = 0.5;  // seconds that a line may stand before its voice
@@ -142,11 +143,17 @@ double find_onset(std::span<const float> samples, std::uint32_t sample_rate, dou
         return 0;
 
     const double threshold = std::ranges::max(energies) * least_energy;
-    std::size_t run = 0; // loud frames in a row; a click gives too few
+    std::size_t first = 0, last = 0, loud = 0; // frames that belong together; a click gives too few
     for (std::size_t at = 0; at < energies.size(); at++) {
-        run = energies[at] > threshold ? run + 1 : 0;
-        if (static_cast<double>(run) * hop_seconds >= MIN_SPEECH_DURATION)
-            return std::round(static_cast<double>(at + 1 - run) * hop_seconds * 1000) / 1000;
+        if (energies[at] <= threshold)
+            continue;
+        if (loud == 0 || static_cast<double>(at - last) * hop_seconds > LONGEST_STOP) {
+            first = at;
+            loud = 0;
+        }
+        last = at;
+        if (static_cast<double>(++loud) * hop_seconds >= MIN_SPEECH_DURATION)
+            return std::round(static_cast<double>(first) * hop_seconds * 1000) / 1000;
     }
     return 0;
 }

@@ -94,6 +94,12 @@ TEST_CASE("The voice's onset within each cue")
     CHECK(moved[1].start == 11600ms);
     CHECK(moved[2].start == 13s);
 
+    write_tones(folder / "c.wav", 16000,
+                {{0, 0.3}, {0.5, 0.06}, {0, 0.09}, {0.5, 0.06}, {0, 0.09}, {0.5, 0.9}});
+    REQUIRE(write_srt_file(folder / "c.srt", std::vector<SrtCue>{{1, 0s, 1500ms, "Pick up the tape"}}));
+    CHECK(analyze_voice_onsets(folder / "c.wav", folder / "c.srt", folder / "c.json").value()[1] ==
+          doctest::Approx(0.29).epsilon(0.03));
+
     write_tones(folder / "slow.wav", 40, {{0.5, 3}}); // less than one sample in a hundredth of a second
     CHECK(analyze_voice_onsets(folder / "slow.wav", folder / "a.srt", folder / "b.json"));
 }
