@@ -343,17 +343,24 @@ Result<> convert_bilingual_srt_to_ass(std::span<const SrtCue> source, std::span<
     // One event for both languages, so that cues at the same time are stacked as a whole. A low line with
     // nothing but a blank parts the two.
     const std::string gap = fmt::format("\\N{{\\fs{}\\bord0}}\\h\\N", whole(std::max(font_size * 0.3, 5.0)));
-    for (const SrtCue& cue : time_for_reading(target)) {
-        const SrtCue* pair = find_source_cue(source, cue, source.size() == target.size());
-        std::pair upper{"Source", set_text(pair ? pair->text : "", source_font)};
-        std::pair lower{"Target", set_text(cue.text, target_font)};
+    std::vector<const SrtCue*> pairs;
+    std::vector<SrtCue> longer(target.begin(), target.end()); // who reads that language needs the most time
+    for (SrtCue& cue : longer) {
+        pairs.push_back(find_source_cue(source, cue, source.size() == target.size()));
+        if (pairs.back() && character_count(pairs.back()->text) > character_count(cue.text))
+            cue.text = pairs.back()->text;
+    }
+    const std::vector<SrtCue> timed = time_for_reading(longer);
+    for (std::size_t i = 0; i < target.size(); i++) {
+        std::pair upper{"Source", set_text(pairs[i] ? pairs[i]->text : "", source_font)};
+        std::pair lower{"Target", set_text(target[i].text, target_font)};
         if (order == LanguageOrder::TargetTop)
             std::swap(upper, lower);
         std::string text;
         for (const auto& [language, lines] : {upper, lower})
             if (!lines.empty())
                 text += fmt::format("{}{{\\r{}}}{}", text.empty() ? "" : gap, language, lines);
-        document += dialogue_line(cue, "Target", text);
+        document += dialogue_line(timed[i], "Target", text);
     }
     return write_document(ass, document);
 }

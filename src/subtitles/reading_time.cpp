@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "base/text.h"
+
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 
 std::vector<SrtCue> time_for_reading(std::span<const SrtCue> cues)
 {
-    constexpr milliseconds LEAST = 1s, OVERLAP = 500ms; // more is meant
+    constexpr milliseconds LEAST = 1s, CHARACTER = 50ms;
+    constexpr milliseconds OVERLAP = 500ms; // more is meant
     std::vector<milliseconds> starts;
     for (const SrtCue& cue : cues)
         starts.push_back(cue.start);
@@ -17,7 +20,8 @@ std::vector<SrtCue> time_for_reading(std::span<const SrtCue> cues)
     for (SrtCue& cue : timed) {
         const milliseconds middle = cue.start + (cue.end - cue.start) / 2;
         const auto next = std::ranges::upper_bound(starts, std::max(middle, cue.end - OVERLAP));
-        cue.end = std::max(cue.end, cue.start + LEAST);
+        const auto characters = static_cast<int>(character_count(visible_subtitle_text(cue.text)));
+        cue.end = std::max(cue.end, cue.start + std::max(LEAST, characters * CHARACTER));
         if (next != starts.end())
             cue.end = std::min(cue.end, *next);
     }

@@ -16,6 +16,7 @@ TEST_CASE("Subtitles stand long enough to be read, and one at a time")
              {"short, with room", {{1, 1s, 1250ms}, {2, 4s, 5s}}, 2s},
              {"short, with little room", {{1, 1s, 1250ms}, {2, 1500ms, 5s}}, 1500ms},
              {"short, and the last", {{1, 1s, 1250ms}}, 2s},
+             {"said faster than read", {{1, 1s, 2s, std::string(60, 'a')}, {2, 6s, 7s}}, 4s},
              {"into the next", {{1, 1s, 3s}, {2, 2880ms, 5s}}, 2880ms},
              {"said together", {{1, 1s, 3s}, {2, 2s, 5s}}, 3s},
              {"said together, and into the next", {{1, 1s, 3s}, {2, 2s, 2800ms}, {3, 2900ms, 4s}}, 2900ms},
