@@ -130,6 +130,9 @@ Result<int> import_subtitles(const std::string& id, const fs::path& file)
     std::vector<SrtCue> cues = TRY(read_srt_file(file, &left_out));
     if (cues.empty())
         return coded_failure(PARSE, "The file holds no subtitles");
+    std::ranges::stable_sort(cues, {}, &SrtCue::start); // some programs add new lines at the end
+    for (std::size_t i = 0; i < cues.size(); i++)
+        cues[i].index = static_cast<int>(i) + 1;
     EditedProject project = TRY(open_for_change(id));
     TRY(make_folder(srt_dir(project.folder)));
     FileChanges changes;

@@ -190,9 +190,10 @@ TEST_CASE_FIXTURE(SpokenFilm, "A line that two voices share can get one speaker"
 
 TEST_CASE_FIXTURE(SpokenFilm, "Subtitles from elsewhere replace the translation, but not with nothing")
 {
-    write("mine.srt", srt("0-4 Uno|4-8 Dos") + "3\n00:00:O8,000 --> 00:00:09,000\nTres\n");
+    write("mine.srt", srt("4-8 Dos|0-4 Uno") + "3\n00:00:O8,000 --> 00:00:09,000\nTres\n");
     CHECK(import_subtitles(id, folder / "mine.srt").value() == 1); // left out
-    CHECK(load(Track::Target).size() == 2);
+    REQUIRE(load(Track::Target).size() == 2);
+    CHECK(load(Track::Target)[0].cue.text == "Uno");
     CHECK(lines() == "Hello/A/happy|Are you/B/|there?/B/|Yes/A/sad");
     write("mine.srt", "no subtitles");
     CHECK_FALSE(import_subtitles(id, folder / "mine.srt"));
