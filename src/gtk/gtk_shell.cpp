@@ -30,8 +30,8 @@ namespace {
 
 constexpr const char* LOG = "lumastra_lib::window";
 constexpr guint TIME_TO_REST_MS = 200;
-constexpr guint TIME_FOR_LAST_WORDS_MS = 1000;
-constexpr int MOST_PAGE_CRASHES = 3; // within the next; after them the user decides
+constexpr guint TIME_FOR_LAST_WORDS_MS = 5000; // a busy machine takes more than one second
+constexpr int MOST_PAGE_CRASHES = 3;           // within the next; after them the user decides
 constexpr gint64 CRASHES_COUNT_FOR_US = 60'000'000;
 constexpr const char* DARK = "#1d1d1f"; // as the pages' dark theme
 
