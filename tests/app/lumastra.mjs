@@ -216,8 +216,9 @@ class Lumastra {
         const [id] = this.windows();
         execFileSync("xdotool", [action, ...(args[0] === "--sync" ? [args.shift()] : []), id, ...args], { env: this.env });
     }
-    closeWindow() { // by the window manager's key
-        this.desktop("windowactivate", "--sync", "key", "alt+F4");
+    closeWindow() { // by the window manager; on a busy machine it misses a key now and then
+        const [id] = this.windows();
+        execFileSync("wmctrl", ["-i", "-c", `0x${Number(id).toString(16)}`], { env: this.env });
     }
     async quit() { // as by the page's shortcut
         this.invoke("quit_app").catch(() => {});
