@@ -165,16 +165,14 @@ class Lumastra {
             .map(({ dataset, style }) => [dataset.state, dataset.status, style.width]).join()`).catch(() => "");
     }
     async waitForText(text, selector = "body") {
-        await until(async () => (await this.text(selector))?.includes(text), `"${text}" does not show`, this);
+        const shows = async () => (await this.text(selector))?.includes(text);
+        await until(() => shows().catch(ignoreNewPage), `"${text}" does not show`, this);
     }
     async waitFor(selector) {
         await this.#element(selector);
     }
     async waitUntil(script) { // a function body for the page that returns true in the end
-        const ask = () => this.run(script).catch((error) => {
-            if (!/parse script result/.test(error.message)) throw error; // asked while the page was loaded anew
-        });
-        await until(ask, `Never true: ${script}`, this);
+        await until(() => this.run(script).catch(ignoreNewPage), `Never true: ${script}`, this);
     }
     async screenshot(file) {
         writeFileSync(file, Buffer.from(await ask(`${this.#session}/screenshot`, "GET"), "base64"));
@@ -280,6 +278,10 @@ class Lumastra {
 
 function childrenOf(pid, name = "") {
     return spawnSync("pgrep", ["--parent", pid, name], { encoding: "utf8" }).stdout.split("\n").filter(Boolean).map(Number);
+}
+
+function ignoreNewPage(error) { // asked while the page was loaded anew
+    if (!/parse script result/.test(error.message)) throw error;
 }
 
 async function ask(address, method, body) {
