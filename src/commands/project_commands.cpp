@@ -39,8 +39,10 @@ bool put_right_if_interrupted(const std::string& id)
 Json answer_projects(std::optional<std::int32_t> type, const PageAccess& access)
 {
     Json projects = list_projects(type, access);
-    auto was_interrupted = [](const Json& project) {
-        return put_right_if_interrupted(member_or(project, "id", ""));
+    auto was_interrupted = [](const Json& project) { // the disk is asked only about those that speak of work
+        const ProjectStatus status{member_or(project, "status", 0)};
+        return (is_step_running(status) || status == ProjectStatus::Processing) &&
+               put_right_if_interrupted(member_or(project, "id", ""));
     };
     return std::ranges::any_of(projects, was_interrupted) ? list_projects(type, access) : projects;
 }

@@ -17,8 +17,10 @@ constexpr std::chrono::milliseconds LONGEST_SUBTITLE{8000};
 std::optional<std::size_t> find_cut(std::u32string_view text, std::size_t place, std::size_t reach)
 {
     std::vector<std::size_t> ends = sentence_ends(text);
-    std::erase_if(ends,
-                  [&](std::size_t end) { return std::ranges::none_of(text.substr(end), is_alphanumeric); });
+    auto has_no_word = [](std::u32string_view part) { return std::ranges::none_of(part, is_alphanumeric); };
+    std::erase_if(ends, [&](std::size_t end) { // "... And then"
+        return has_no_word(text.substr(0, end)) || has_no_word(text.substr(end));
+    });
     if (ends.empty())
         ends = likely_cuts(text, std::vector{place}, reach);
     auto nearest = std::ranges::min_element(

@@ -74,6 +74,7 @@ TEST_CASE("Long segments are cut where a reader would pause")
              Case{"They were wrong. On the first morning of spring, she saw the boat in the bay.", 9s,
                   "They were wrong. 0-1870 | On the first morning of spring, she saw the boat in the bay. "
                   "1870-9000"},
+             Case{"... And Bo.", 9s, "... And 0-6545 | Bo. 6545-9000"},
              Case{"It costs 3.5 million, but Mr. Lee can pay.", 10s,
                   "It costs 3.5 million, 0-5238 | but Mr. Lee can pay. 5238-10000"},
              Case{"然后我去了海边的老房子我告诉他我们已经把它卖给了城里的一些人他们明年夏天想在那里开一家小旅"
